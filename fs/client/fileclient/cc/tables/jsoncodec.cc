@@ -30,8 +30,8 @@ void RaiseUpdateTime(TimeDescriptor* times, const TimeAndUniq& t) {
   if (t.Cmp(times->GetUpdateTime()) > 0) times->SetUpdateTime(&t);
 }
 
-// Two families hold the same field, which happens when one was added later. The last change counts;
-// of two at the same time a scalar rather than a map, and either rather than a delete.
+// For a field that two families hold, which happens when one of them was added later. The last
+// change wins. At the same time, a scalar wins over a map, and both win over a delete.
 bool Replaces(const DocKeyValue& element, const DocKeyValue& old) {
   const auto rank = [](const DocKeyValue& e) {
     return e.IsDeleteMarker() ? 0 : e.GetType() == FIELD_TYPE_DOCUMENT ? 1 : 2;
@@ -42,7 +42,7 @@ bool Replaces(const DocKeyValue& element, const DocKeyValue& old) {
 
 void JoinMaps(Document* doc, const Document& other);
 
-// `slot`: where the document has a field of that name, or -1. Returns where it is afterwards.
+// `slot`: where the document has a field of that name, or -1. Returns its new place.
 int Join(Document* doc, int slot, DocKeyValue* element) {
   if (slot >= 0) {
     DocKeyValue* const old = doc->GetChild(static_cast<uint32_t>(slot));
@@ -58,7 +58,7 @@ int Join(Document* doc, int slot, DocKeyValue* element) {
   return static_cast<int>(doc->NumChild()) - 1;
 }
 
-// A search for each field would cost the square of their number.
+// Uses an index, because searching for each field would take quadratic time.
 void JoinMaps(Document* doc, const Document& other) {
   std::unordered_map<std::string_view, int> slots;
   slots.reserve(doc->NumChild());
@@ -73,7 +73,7 @@ void JoinMaps(Document* doc, const Document& other) {
   }
 }
 
-// A map that only leads to a delete wasn't created.
+// A map that only leads to a deleted field has no creation time.
 Document* AddMap(Arena* arena, Document* doc, const StringRef& name, bool isDelete) {
   Document* const map = Document::Alloc(arena, false, false);
   map->Times().SetUpdateTime(doc->Times().GetUpdateTime());
@@ -90,7 +90,7 @@ Document* AddMap(Arena* arena, Document* doc, const StringRef& name, bool isDele
   return map;
 }
 
-// Puts what a family holds in its place, and makes the maps on the way there.
+// Adds a family's element at its path, and creates the maps on the way.
 uint32_t appendCFKV(Arena* arena, Document* doc, const StringRef& path, DocKeyValue* element) {
   const bool isDelete = element->IsDeleteMarker();
   // Families hold fields, not elements of arrays.
@@ -115,7 +115,8 @@ uint32_t appendCFKV(Arena* arena, Document* doc, const StringRef& path, DocKeyVa
       continue;
     }
     if (next) {
-      // Another value, or a delete, has taken the map's place. Is the family's data from before?
+      // Another value, or a delete, has replaced the map. If that is newer, the family's data is
+      // obsolete.
       if (isDelete || LastChange(*element).Cmp(&LastChange(*next)) <= 0) return 0;
       doc->RemoveChild(static_cast<uint32_t>(slot));
     }
@@ -124,7 +125,8 @@ uint32_t appendCFKV(Arena* arena, Document* doc, const StringRef& path, DocKeyVa
   }
 }
 
-// The element that a family's document wraps, or a mark that it was deleted. Null: neither.
+// The element inside a family's document, or an element that marks it as deleted. Null if neither
+// exists.
 DocKeyValue* Unwrap(Arena* arena, const Document& wrapper) {
   const int slot = wrapper.FindElement(StringRef(kdummyKeyName));
   DocKeyValue* element;
@@ -148,8 +150,7 @@ struct Share {
   const PerCFRowCol* buffer;
 };
 
-// The shares in such an order that maps come before what belongs into them, the default family
-// first.
+// Sorts the shares so that maps come before their fields, and the default family first.
 int SortShares(const CfIdPathMap& paths, std::span<const PerCFRowCol> buffers,
                std::vector<Share>* shares) {
   shares->reserve(buffers.size());
@@ -235,7 +236,7 @@ int JsonCoDec::decode(Arena* arena, const CfIdPathMap& paths, std::span<const Pe
     if (!root) root = Document::Alloc(arena, true, false);
     DocKeyValue* const element = Unwrap(arena, *doc);
     if (!element) continue;
-    // The names in the document outlast the schema.
+    // The document may outlive the schema, so its names are copied.
     char* const path = arena->Allocate(share.path.size());
     memcpy(path, share.path.data(), share.path.size());
     err = appendCFKV(arena, root, {path, share.path.size()}, element);

@@ -1,4 +1,4 @@
-// Rows of documents to and from the bytes of their column families.
+// Converts rows of documents to and from the bytes of their column families.
 #pragma once
 
 #include <cstdint>
@@ -14,13 +14,13 @@ class CfIdPathMap;
 class JsonRecord;
 struct TableSchema;
 
-// What one family holds of a row.
+// One family's part of a row.
 struct PerCFRowCol {
   uint32_t cfid = 0;
   StringRef cfRowCol;  // a serialized document
 };
 
-// The families of a row, whose bytes follow each other, by the server's description of them.
+// Splits a row into its families, whose bytes follow each other, as described by the server.
 template <typename Families>
 std::vector<PerCFRowCol> PartsOf(const char* next, const Families& families) {
   std::vector<PerCFRowCol> parts;
@@ -32,22 +32,22 @@ std::vector<PerCFRowCol> PartsOf(const char* next, const Families& families) {
   return parts;
 }
 
-// All functions return 0 or an errno value. What they make lives in the arena.
+// All functions return 0 or an errno value. Their results are in the arena.
 class JsonCoDec {
  public:
-  // The families of a table, to encode any number of rows. They refer to the schema.
+  // The families of a table, for encoding any number of rows. They refer to the schema.
   static std::vector<SerFamInfo> FamiliesOf(const TableSchema& schema);
 
-  // Families that have nothing of the row are left out. The record stays as it is, so that it can
-  // be encoded again.
+  // Leaves out families without any part of the row. Doesn't change the record, so it can be
+  // encoded again.
   static int encode(Arena* arena, std::vector<SerFamInfo>* families, const JsonRecord& rec,
                     std::vector<PerCFRowCol>* out);
 
-  // Joins the families to one document, which `rec`, that has none yet, gets. It points into the
-  // buffers. Without the time of the row, times that weren't stored stay placeholders.
+  // Joins the families into one document and gives it to `rec`, which must have none. The document
+  // refers to the buffers. Without `rowTime`, times that weren't stored remain placeholders.
   static int decode(Arena* arena, const CfIdPathMap& paths, std::span<const PerCFRowCol> buffers,
                     JsonRecord* rec, uint64_t rowTime = 0);
-  // The same for a row of an open table. Asks the server when it has a family that is new.
+  // The same for a row of an open table. If it has an unknown family, asks the server.
   static int decode(Arena* arena, Inode* table, std::span<const PerCFRowCol> buffers,
                     JsonRecord* rec);
 };

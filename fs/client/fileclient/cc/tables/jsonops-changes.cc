@@ -1,4 +1,4 @@
-// How records come into their rows.
+// Turns records into changes of rows.
 #include <cerrno>
 #include <cstdio>
 #include <map>
@@ -24,7 +24,7 @@ namespace {
 
 // ---- Records to rows
 
-// Encodes the records of one call, by one state of the schema.
+// Encodes the records of one call with the same version of the schema.
 class RecordEncoder {
  public:
   int Begin(Inode* table) {
@@ -33,11 +33,11 @@ class RecordEncoder {
     return 0;
   }
 
-  // What the record has for each family. `replace`: families without anything of a record that
-  // takes the place of its row are deleted.
+  // Encodes the record's part for each family. `replace`: if the record replaces its row, delete
+  // the families without a part.
   int Encode(Arena* arena, const JsonRecord& rec, bool replace, std::vector<PerCFRowCol>* parts) {
     const int err = JsonCoDec::encode(arena, &families_, rec, parts);
-    // The rows of streams have one family each, and their users may not have rights to the others.
+    // Rows of streams have only one family each, and users may have no rights to the others.
     if (err || parts->empty() || !replace || schema_->ondrel) return err;
     if (!rec.getDocument()->Times().GetDeleteTime()->IsValid()) return 0;
     for (const SerFamInfo& f : families_) {
@@ -48,13 +48,13 @@ class RecordEncoder {
 
  private:
   SchemaRef schema_;
-  std::vector<SerFamInfo> families_;  // refer to it
+  std::vector<SerFamInfo> families_;  // refer to schema_
 };
 
 // ---- Puts and deletes that call back
 
-// What the changes of one call have in common. Lives in the caller's arena, and may go with it as
-// soon as the last callback has begun.
+// Shared by the changes of one call. Lives in the caller's arena, which may be freed as soon as the
+// last callback has started.
 class JsonPutCBCommonCtx {
  public:
   JsonPutCBCommonCtx(Arena* arena, size_t numRecords, cbJsonFunc cb, void* ctx)
@@ -64,7 +64,7 @@ class JsonPutCBCommonCtx {
         errs_(reinterpret_cast<int*>(arena->AllocateAligned(numRecords * sizeof(int)))),
         indexes_(reinterpret_cast<int*>(arena->AllocateAligned(numRecords * sizeof(int)))) {}
 
-  // A record has got its result.
+  // To be called with each record's result.
   void Done(size_t index, int err) {
     constexpr size_t kMostPending = 20;
     MutexLock lock(listLock_);
@@ -81,8 +81,8 @@ class JsonPutCBCommonCtx {
   const cbJsonFunc userCB_;
   void* const userCBCtx_;
   const size_t numRecords_;
-  int* const errs_;     // one for each record, in the order in which they came
-  int* const indexes_;  // the records' places
+  int* const errs_;     // one for each record, in the order of their results
+  int* const indexes_;  // the records' indexes
   Mutex listLock_;
   size_t numDone_ VEXA_GUARDED_BY(listLock_) = 0;
   size_t numReported_ VEXA_GUARDED_BY(listLock_) = 0;
@@ -112,7 +112,7 @@ VexaCPut* NewPut(Arena* arena, const StringRef& key, PutType type, size_t index,
 int Submit(std::vector<ApiCommonPut*>* puts, Inode* table) {
   const int err = apiCommonPutOrDelete(puts, table, {});
   if (err) printf("ERROR %d during put submission\n", err);
-  // Those that the buffers didn't take won't call back.
+  // Puts that weren't accepted don't call back by themselves.
   for (ApiCommonPut* const put : *puts) {
     if (put) put->callBack(err ? err : EINVAL);
   }
@@ -149,7 +149,7 @@ int jsonPut(Arena* arena, Inode* table, std::span<JsonRecord* const> records, cb
     }
     puts.push_back(put);
   }
-  // From here on the last callback may come, and the arena go.
+  // From here on, the last callback may run and the arena may be freed.
   for (const auto& [index, err] : failed) common->Done(index, err);
   return puts.empty() ? schemaErr : Submit(&puts, table);
 }
@@ -183,14 +183,14 @@ namespace {
 
 class Outcome final : public ApiCommonUpdateAndGet {
  public:
-  void setStatus(int) override {}  // the call returns it
+  void setStatus(int) override {}  // the call returns it anyway
   void setConditionSuccess(bool held) override { hasHeld = held; }
   void processResponse(const UpdateAndGetResponse&) override {}
 
   bool hasHeld = false;
 };
 
-// A change, ready to be sent by whatever thread.
+// A change that any thread can send.
 struct EncodedChange {
   JsonChange* change;
   std::vector<DocumentUpdate::Part> parts;

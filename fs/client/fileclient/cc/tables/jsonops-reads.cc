@@ -1,4 +1,4 @@
-// How records come out of their rows.
+// Reads rows and turns them into records.
 #include <cerrno>
 #include <cstdio>
 #include <map>
@@ -19,11 +19,11 @@ namespace {
 
 // ---- Projections
 
-// The fields of each family, by the names that they have in it.
+// The fields of each family, by their names in it.
 using FamilyFields = std::map<int32_t, std::vector<std::string>>;
 
-// A field belongs to the family with the longest path that leads to it. What lies below the field
-// may have families of its own.
+// A field belongs to the family with the longest path that leads to it. But parts of the field may
+// have their own families.
 int AddField(const TableSchema& schema, const StringRef& field, FamilyFields* wanted) {
   const TableSchema::Family* holder = nullptr;
   for (const TableSchema::Family& family : schema.families) {
@@ -79,7 +79,7 @@ int Decode(Arena* arena, Inode* table, const StringRef& key, std::span<const Per
            JsonRecord** record) {
   auto* const rec = arena->New<JsonRecord>(key, arena);
   if (const int err = JsonCoDec::decode(arena, table, parts, rec)) return err;
-  // When it is put again, it takes the place of the row, whatever family that was in.
+  // If the record is put again, it has to replace the whole row, in all families.
   TimeDescriptor& times = rec->getDocument()->Times();
   if (!times.GetDeleteTime()->IsValid()) times.SetDeleteTime(times.GetUpdateTime());
   *record = rec;
@@ -106,7 +106,7 @@ class JsonGet final : public ApiCommonGet, public ApiCommonRowConstraint {
   void setAllocator(Arena* head) override { allocator_ = head; }
   Arena* getAllocator() override { return allocator_; }
 
-  std::vector<PerCFRowCol> parts;  // in the arenas that the first get has
+  std::vector<PerCFRowCol> parts;  // in the arenas of the first get
 
  private:
   const StringRef key_;
@@ -139,7 +139,7 @@ int jsonGet(Arena* arena, Inode* table, std::span<const StringRef> keys,
   std::vector<JsonGet> gets;
   RowConstraint constraint;
   int err = GetRows(table, keys, fields, isChangelog, &gets, &constraint);
-  // The fields may have got other families: by now they are known.
+  // The fields may have moved to other families, which are known by now.
   if (err == EAGAIN) err = GetRows(table, keys, fields, isChangelog, &gets, &constraint);
   if (err) {
     rows->assign(keys.size(), {.err = err});
@@ -162,7 +162,7 @@ int jsonScanNext(Arena* arena, Inode* table, Scanner* scanner, JsonRecord** reco
   if (err) printf("Scanner failed to get a row - error = %d\n", err);
   if (err || rows.empty()) return err;
   const FetchedRow& row = rows[0];
-  // The scanner's next call takes its bytes away.
+  // The bytes are only valid until the scanner's next call.
   StringRef key, data;
   key.CopyMem({row.data, row.keyLength}, arena);
   data.CopyMem({row.data + row.keyLength, row.rowLength}, arena);

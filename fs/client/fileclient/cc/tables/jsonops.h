@@ -8,8 +8,8 @@
 //   ...
 //   apiCommonFreeArenas(arena.getNext());
 //
-// All calls act for the thread's user. Errors are errno values. What the calls make lives in the
-// caller's arena; keys and records have to last until their results are there.
+// All calls act for the thread's user. Errors are errno values. Results are in the caller's arena.
+// Keys and records must stay valid until their results have arrived.
 #pragma once
 
 #include <cstdint>
@@ -30,19 +30,19 @@ class Scanner;
 
 // ---- Puts and deletes that call back
 
-// Tells what became of some records, by their places in the caller's list: each is told once. The
-// arrays last as long as the arena. Runs on any thread, several at a time perhaps, or from within
-// the call; the rows' buffers aren't flushed for it.
+// Reports the results of some records, by their indexes in the caller's list. Each is reported
+// once. The arrays live as long as the arena. Runs on any thread, maybe several at a time, or
+// inside the call. Buffered rows aren't flushed for it.
 using cbJsonFunc = void (*)(void* ctx, const int* errs, const int* indexes, int count);
 
 struct JsonPutOptions {
   bool isPrivilegedOp = false;
-  TimeAndUniq userTs = {};  // of the rows; none: the server's
+  TimeAndUniq userTs = {};  // the rows' time; none: the server sets it
 };
 
-// A record with fields that were set takes the place of what its row held; one that has only
-// deleted or appended some changes it. Until the last callback the arena has to last, and nobody
-// else may use it. Returns an error when rows couldn't be handed over.
+// A record in which fields were set replaces its row. One in which fields were only deleted or
+// appended to changes the row. The arena must stay valid until the last callback, and nobody else
+// may use it. Returns an error when rows couldn't be accepted.
 int jsonPut(Arena* arena, Inode* table, std::span<JsonRecord* const> records, cbJsonFunc cb,
             void* ctx, const JsonPutOptions& options = {});
 int jsonDelete(Arena* arena, Inode* table, std::span<const StringRef> keys, cbJsonFunc cb,
@@ -50,20 +50,20 @@ int jsonDelete(Arena* arena, Inode* table, std::span<const StringRef> keys, cbJs
 
 // ---- Calls that wait
 
-// One error for all of them.
+// Returns one error for all of them.
 int jsonDelete(Inode* table, std::span<const StringRef> keys);
 
 struct JsonRow {
   int err = 0;
-  JsonRecord* record = nullptr;  // also null when there is no such row
+  JsonRecord* record = nullptr;  // also null when the row doesn't exist
 };
-// With `fields`, which are paths, only these come. The records also need the arenas that are hung
-// behind the caller's, who gives them back with apiCommonFreeArenas. An error of the call is that
-// of each row, too. `isChangelog`: for a reader of changes.
+// With `fields`, which are paths, reads only these. The records also use arenas that are linked
+// after the caller's; the caller frees them with apiCommonFreeArenas. If the call fails, each row
+// has its error, too. `isChangelog`: for a reader of changes.
 int jsonGet(Arena* arena, Inode* table, std::span<const StringRef> keys,
             std::span<const StringRef> fields, bool isChangelog, std::vector<JsonRow>* rows);
 
-// A change that is made if a condition holds for the row as it is. When an answer is lost and the
+// A change that is made only if a condition holds for the present row. If an answer is lost and the
 // change is sent again, the first try may have made the condition fail.
 struct JsonChange {
   JsonRecord* record = nullptr;
@@ -72,19 +72,19 @@ struct JsonChange {
   int err = 0;
   bool executed = false;
 };
-// Rows are changed side by side, several changes of one row in their order. The first form replaces
-// the row by the record, the second deletes it.
+// Changes rows in parallel, but several changes of one row in their order. The first form replaces
+// the row by the record, the second one deletes it.
 void jsonCheckAndPut(Arena* arena, Inode* table, std::span<JsonChange> changes, bool isChangelog);
 void jsonCheckAndDelete(Arena* arena, Inode* table, std::span<JsonChange> changes,
                         bool isChangelog);
 
 // ---- Scans
 
-// What a get or scan asks servers for to have these fields; without any, everything.
+// What a get or scan must request to read these fields, or everything if there are none.
 int getJsonRowConstraint(Inode* table, std::span<const StringRef> fields,
                          RowConstraint* constraint);
 
-// The next row; null at the end. The record outlasts the scanner.
+// The next row; null at the end. The record may outlive the scanner.
 int jsonScanNext(Arena* arena, Inode* table, Scanner* scanner, JsonRecord** record);
 
 }  // namespace vexa::fs

@@ -1,4 +1,4 @@
-// A row of a table of documents, as programs build and read it: its key and its document.
+// A row of a table of documents, as programs write and read it: its key and its document.
 #pragma once
 
 #include <cerrno>
@@ -7,14 +7,14 @@
 
 namespace vexa::fs {
 
-// Owns nothing: the key's bytes are the caller's, the document and what is handed out live in the
-// arena. One thread at a time.
+// Owns nothing: the key's bytes belong to the caller; the document and everything returned are in
+// the arena. Only one thread at a time may use it.
 //
-// Fields are given as paths (document.h). A null or empty path is refused: nothing is set, getters
+// Fields are given as paths (document.h). With a null or empty path, nothing is set, and getters
 // return null or EINVAL.
 class JsonRecord {
  public:
-  // A row that is read gets its document later, from the codec.
+  // When a row is read, the codec sets its document later.
   JsonRecord(const StringRef& key, Arena* arena, Document* doc = nullptr)
       : rowkey_(key), jsonDoc_(doc), userArena_(arena) {}
 
@@ -22,7 +22,7 @@ class JsonRecord {
   Document* getDocument() const { return jsonDoc_; }
   void setDocument(Document* doc) { jsonDoc_ = doc; }
 
-  // Whatever Document::set takes. Bytes and strings are referred to, not copied.
+  // Takes every type that Document::set takes. Bytes and strings aren't copied.
   template <typename T>
   void set(const StringRef& field, const T& value) {
     if (!field.empty()) jsonDoc_->set(field, value);
@@ -30,7 +30,7 @@ class JsonRecord {
   void set(const StringRef& field, const void* bytes, uint32_t len) {
     if (!field.empty()) jsonDoc_->set(field, bytes, len);
   }
-  // The record's document becomes a map in this one, and leads back to the record.
+  // The record's document becomes a map in this one, from which the record can be found again.
   void set(const StringRef& field, JsonRecord* map);
   void setArray(const StringRef& field, DocValue* const* values, int count) {
     if (!field.empty()) jsonDoc_->setArray(field, values, count);
@@ -59,14 +59,14 @@ class JsonRecord {
   int getArraySize(const StringRef& field, int* out) const {
     return field.empty() ? EINVAL : jsonDoc_->getArraySize(field, out);
   }
-  // The elements in their order; null for those that were removed. Null, and *count as it was,
-  // when there is no array.
+  // The elements in order; null for removed ones. If there is no array, returns null and leaves
+  // *count unchanged.
   DocValue** getArrayAndSize(const StringRef& field, int* count) const;
 
   void print(bool detail) const { jsonDoc_->print(detail); }
 
-  // The record of a map: the one that was set, or else a new one in the arena. Null when the value
-  // is no map, or a new one is needed and `arena` is null.
+  // The record for a map: the one that was set, or a new one in the arena. Null when the value
+  // isn't a map, or `arena` is null and a new record is needed.
   static JsonRecord* GetJsonRecordfromValue(const DocValue* value, Arena* arena);
 
  private:

@@ -20,13 +20,13 @@ int GetSchema(Table* table, SchemaRef* schema) {
   if (*schema) return 0;
   if (const int err = table->schema().UseCachedOrGetSchema(false)) return err;
   *schema = table->schema().Get();
-  return *schema ? 0 : EAGAIN;  // it was dropped once more
+  return *schema ? 0 : EAGAIN;  // it has been dropped again
 }
 
 int ParseRow(ApiCommonPut* put, RowWriter* row) {
   row->isDelete = IsRowDelete(put->getType());
   if (!row->isDelete) return put->encodeRow(row);
-  // The server gives a deleted document its time.
+  // The server sets the time when a document is deleted.
   if (!row->isJson) row->timestamp = put->getTimeStamp();
   return 0;
 }

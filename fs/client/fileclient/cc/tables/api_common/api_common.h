@@ -1,10 +1,10 @@
-// What the table client knows of its faces. The C API and the Java natives have puts, gets, scans
-// and results of their own; row operations, scanner and put buffers see them only through these
+// How the table client sees the APIs' objects. The C API and the Java natives have their own puts,
+// gets, scans and results; row operations, scanner and put buffers use them only through these
 // classes.
 //
-// What an object lends (keys, constraints, filters) stays its own and lives as long as it does. One
-// thread at a time uses an object, though not always the same one.
-// Calls that return an int return 0 or an error.
+// Keys, constraints and filters that an object returns still belong to it, and live as long as it
+// does. Only one thread at a time uses an object, but not always the same one. Calls that return an
+// int return 0 or an error.
 #pragma once
 
 #include <cstddef>
@@ -40,11 +40,11 @@ enum PutType : uint8_t {
   TYPE_PUT_ROW = 0,
   TYPE_PUT_ROW_ASYNC = 1,
   TYPE_PUT_ROW_BUFFERED = 2,
-  // Whole rows.
+  // For whole rows.
   TYPE_DELETE_ROW = 17,
   TYPE_DELETE_ROW_ASYNC = 18,
   TYPE_DELETE_ROW_BUFFERED = 19,
-  // Cells: one version or all, as each cell says; with 24 all, with 28 one.
+  // For cells: deletes one version or all, as each cell says; type 24 deletes all, type 28 one.
   TYPE_DELETE_CELLS = 20,
   TYPE_DELETE_COLUMN_ASYNC = 24,
   TYPE_DELETE_CELLS_BUFFERED = 25,
@@ -54,11 +54,11 @@ enum PutType : uint8_t {
 
 constexpr bool IsAsyncPut(PutType t) { return t == 1 || t == 18 || t == 24 || t == 28; }
 constexpr bool IsBufferedPut(PutType t) { return t == 2 || t == 19 || t == 25 || t == 29; }
-// The others may come without cells, and are then left out.
+// Puts that aren't deletes may have no cells, and are then ignored.
 constexpr bool IsDelete(PutType t) { return t & 0x10; }
 constexpr bool IsRowDelete(PutType t) { return t >= 17 && t <= 19; }
 
-// A row that its maker has encoded already.
+// A row that the caller has already encoded.
 struct ARow {
   const CompressedRow* crow;
   const iovec* putVec;  // the first vector begins with the key
@@ -76,39 +76,40 @@ class ApiCommonPut {
   virtual StringRef getKey() = 0;
   virtual PutType getType() = 0;
   virtual StringRef getTableUuid() { return {}; }  // empty: not known
-  virtual ARow* getARow() { return nullptr; }      // when set, it is all that is sent
-  virtual int64_t getTimeStamp() = 0;              // of the deletion of a whole row
+  virtual ARow* getARow() { return nullptr; }      // if set, only this is sent
+  virtual int64_t getTimeStamp() = 0;              // for deleting a whole row
   virtual size_t getNumCells() = 0;
-  // About as many bytes as the row takes in a request, key and lengths included.
+  // The approximate size of the row in a request, including key and lengths.
   virtual size_t getRowSize() = 0;
 
-  // Writes the families with their cells. Not called for rows to delete; ParseRow knows them.
+  // Writes the families with their cells. Not called for deletions of whole rows, which ParseRow
+  // handles.
   virtual int encodeRow(RowWriter* row) = 0;
-  // The same for an append, which names columns and values one by one.
+  // The same for an append, which lists columns and values separately.
   virtual int readKeyValues(RowConstraint* columns, AppendRequest* values) = 0;
   virtual int processResponse(const AppendResponse& response) = 0;
 
-  // Whether the row was put, after a put with a condition.
+  // Says whether a put with a condition was made.
   virtual void setStatus(bool executed) = 0;
-  // The end of an asynchronous or buffered put. It may destroy the put.
+  // Called at the end of an asynchronous or buffered put. May destroy the put.
   virtual void callBack(int status) = 0;
-  // The put buffer owns the put, and destroys it when it has been sent.
+  // If true, the put buffer owns the put, and destroys it after sending it.
   virtual bool shouldBeFreedDuringFlush() = 0;
 
-  // Rows of objects, in tables of the object store. Others have only the version of the schema they
-  // were put with, and perhaps a snapshot that the row has to be newer than; the second one adds
-  // it.
+  // For rows of objects, in tables of the object store. Other rows only have the schema version
+  // with which they were put, and maybe a snapshot that the row must be newer than, which
+  // AddMSIActionToCompressedRow adds.
   virtual bool IsMSIRequest() { return false; }
   virtual void AddMSIActionToCompressedRow(CompressedRow* row) {}
   virtual bool IsMSIGenerateVersionId() { return false; }
   virtual void ProcessMSIPutResponse(const MSIPutResponse& response) {}
   virtual void setSchemaVn(uint64_t schemaVn) {}
 
-  bool isPrivilegedOp = false;      // sent as an operation of replication
+  bool isPrivilegedOp = false;      // sent as a replication operation
   bool ondrelCompactionOp = false;  // part of a stream's compaction
 };
 
-// Which cells of a row a get or scan returns, or a condition sees.
+// Selects the cells of a row that a get or scan returns, or that a condition checks.
 class ApiCommonRowConstraint {
  public:
   virtual ~ApiCommonRowConstraint() = default;
@@ -124,21 +125,22 @@ class ApiCommonGet {
   virtual ApiCommonRowConstraint* getRowConstraint() = 0;  // null: everything
   virtual const FilterMsg* getFilterMsg() = 0;             // null: none
 
-  // Takes the row from a reply. The payload lies in the arena: a result that refers to it becomes
-  // one of the arena's owners. The parsed row is working memory.
+  // Takes the row from a reply. The payload is in the arena; a result that refers to it must become
+  // one of the arena's owners. `work` is working memory.
   virtual int setResult(const iovec& payload, const GetResponse_Row& row, bool isJson,
                         uint64_t schemaVn, Arena* arena, ParsedRow* work) = 0;
-  // Whether it takes the row as soon as that has come, on whatever thread. If the call fails in the
-  // end, dropResult takes it away again.
+  // Whether setResult may be called as soon as the row has arrived, on any thread. If the whole
+  // call fails later, dropResult is called.
   virtual bool takesRowOnAnyThread() const { return false; }
   virtual void dropResult() {}
-  // When all have their results, the first get of a call takes the chain of arenas that hold the
-  // replies, to give it back with apiCommonFreeArenas. Null: somebody else has taken it.
+  // When all gets have their results, the first get of the call receives the chain of arenas that
+  // hold the replies, and must free it with apiCommonFreeArenas. Null: somebody else has taken the
+  // chain.
   virtual void setAllocator(Arena* head) = 0;
-  virtual Arena* getAllocator() = 0;  // null when the get has given it back already
+  virtual Arena* getAllocator() = 0;  // null when the get has already freed it
 };
 
-// A range of rows to read. Empty keys: from the first row, to the last.
+// A range of rows to read. An empty start key means the first row, an empty stop key the last.
 class ApiCommonScan {
  public:
   virtual ~ApiCommonScan() = default;
@@ -147,11 +149,11 @@ class ApiCommonScan {
   virtual StringRef getStopKey() = 0;
   virtual ApiCommonRowConstraint* getRowConstraint() = 0;
   virtual const FilterMsg* getFilterMsg() = 0;
-  virtual bool getShouldFlush() { return true; }  // the caller's buffered puts first
+  virtual bool getShouldFlush() { return true; }  // first flush the caller's buffered puts
   virtual bool getShouldDecompress() { return false; }
 };
 
-// A row that a scan returns: the key, then the families' bytes in order.
+// A row returned by a scan: the key, followed by the families' bytes in order.
 struct ScannedRow {
   struct Family {
     int32_t familyId;
@@ -162,9 +164,9 @@ struct ScannedRow {
 
   const char* data = nullptr;
   size_t keyLength = 0;
-  size_t rowLength = 0;  // of the families
+  size_t rowLength = 0;  // without the key
   std::span<const Family> families;
-  int err = 0;  // why the row can't be read; the others can
+  int err = 0;  // why this row can't be read; others may be readable
 };
 
 class ApiCommonResult {
@@ -174,7 +176,7 @@ class ApiCommonResult {
   virtual int parseScannedRow(const ScannedRow& row, ParsedRow* work, bool isJson) = 0;
 };
 
-// Amounts to add to counters of one row.
+// Amounts to add to the counters of one row.
 class ApiCommonIncrement {
  public:
   virtual ~ApiCommonIncrement() = default;
@@ -185,7 +187,7 @@ class ApiCommonIncrement {
   virtual int processResponse(const IncrementResponse& response) = 0;
 };
 
-// How a conditional update of documents ended.
+// Receives the result of a conditional update of documents.
 class ApiCommonUpdateAndGet {
  public:
   virtual ~ApiCommonUpdateAndGet() = default;
@@ -194,26 +196,26 @@ class ApiCommonUpdateAndGet {
   virtual void processResponse(const UpdateAndGetResponse& response) = 0;
 };
 
-// Waits until the indexes have its puts.
+// Waits until the indexes contain its puts.
 class ApiCommonIndexSyncStateTracker {
  public:
   virtual ~ApiCommonIndexSyncStateTracker() = default;
-  // The tablet was split or moved: waits for the key range anew.
+  // To be called when the tablet was split or moved: starts waiting for the key range again.
   virtual void reenqueueKeyRange(TabletSyncStateTracker* tracker) = 0;
 };
 
-// ---- What several row operations share
+// ---- Shared by several row operations
 
-// Whether a range holds the key. The start counts, the end doesn't; empty ones are open.
+// Whether the range holds the key. The start is included, the end isn't; empty keys mean no limit.
 bool InRange(const StringRef& startKey, const StringRef& endKey, const StringRef& key);
 
-// The schema of an open table. May wait, when what was known of the table has just been dropped.
+// The schema of an open table. May wait if the cached one has just been dropped.
 int GetSchema(Table* table, std::shared_ptr<const TableSchema>* schema);
 
-// Encodes any put but one with an ARow.
+// Encodes any put except one with an ARow.
 int ParseRow(ApiCommonPut* put, RowWriter* row);
 
-// Gives a chain of arenas back; what results still refer to stays.
+// Frees a chain of arenas, except for those that results still use.
 void apiCommonFreeArenas(Arena* head);
 
 }  // namespace vexa::fs

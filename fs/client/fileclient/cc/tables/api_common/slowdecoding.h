@@ -1,4 +1,4 @@
-// Tells when the rows of a reply take long to become the caller's results.
+// Traces when it takes long to turn the rows of a reply into the caller's results.
 #pragma once
 
 #include <cstddef>
@@ -11,7 +11,7 @@
 
 namespace vexa::fs {
 
-// Lives while they do. Nothing happens unless slow operations are to be told.
+// Measures the time for which it lives. Does nothing unless slow operations are to be traced.
 class SlowDecoding {
  public:
   SlowDecoding(const char* operation, Inode* table, size_t numRows)

@@ -1,4 +1,4 @@
-// Attributes of a table, as its server keeps them. The functions wait and act for the thread's
+// Attributes of a table, as its server stores them. The functions wait and act for the thread's
 // user. They return 0 or an error.
 #pragma once
 
@@ -17,23 +17,23 @@ class TableAces;
 class TableAttr;
 enum SecurityPolicyOperation : int;
 
-// Kind and size of the table only.
+// Only the table's kind and size.
 int FetchOpenTableAttrs(VexClient& client, const Fid& table, bool wantBasicAttrs,
                         bool wantBasicStats, GetTableOpenAttrsResponse* reply);
 
-// Everything but the column families: see families.h. `wantLcFields`: replicas instead of access
+// Everything except the column families: see families.h. `wantLcFields`: replicas instead of access
 // expressions and upstreams.
 int GetTableAttr(VexClient& client, const Fid& table, bool wantUpstreams, bool wantLcFields,
                  GetTableSchemaResponse* reply);
 
 struct TableAttrChange {
-  const TableAttr* attr = nullptr;  // null: unchanged, as are the others
+  const TableAttr* attr = nullptr;  // null: unchanged; the same goes for the others
   const TableAces* aces = nullptr;
   bool genUuid = false;                          // the table gets a new one
-  SecurityPolicyOperation op{};                  // what the policies in `attr` mean
-  const S3BucketVnInfo* verifyVnInfo = nullptr;  // only if these are the bucket's versions
+  SecurityPolicyOperation op{};                  // what to do with the policies in `attr`
+  const S3BucketVnInfo* verifyVnInfo = nullptr;  // change only if the bucket's versions are these
 };
-// `vn`: the schema version that has the change.
+// `vn`: the schema version that contains the change.
 int ModifyTableAttr(VexClient& client, const Fid& table, const TableAttrChange& change,
                     uint64_t* vn, ExtendedError* eerror);
 

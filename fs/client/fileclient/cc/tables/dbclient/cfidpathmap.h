@@ -1,4 +1,4 @@
-// Column families by their ids: the path of a document's part that each holds, or its name.
+// Maps the ids of column families to the paths of their parts in documents, or to their names.
 #pragma once
 
 #include <cstddef>
@@ -9,8 +9,8 @@
 
 namespace vexa::fs {
 
-// Without a lock: threads share one that doesn't change any more, and get a new one when the
-// families do.
+// Has no lock: threads share a map that doesn't change any more, and get a new one when the
+// families change.
 class CfIdPathMap {
  public:
   // Null for an unknown family.
@@ -23,7 +23,7 @@ class CfIdPathMap {
   }
   size_t size() const { return paths_.size(); }
 
-  // In the order of the ids.
+  // Sorted by id.
   auto begin() const { return paths_.begin(); }
   auto end() const { return paths_.end(); }
 

@@ -28,13 +28,13 @@ void SetAudit(int auditValue, SetattrMsg* sattr) {
   if (auditValue != -1) sattr->set_audit(auditValue == 1);
 }
 
-// What a directory has by this name, now.
+// What the name leads to now.
 int FindNow(VexClient& client, const Fid& parent, const std::string& name, WalkResult* found) {
   return LookupFid(client, name, {.startFid = &parent, .resolveLast = false, .skipCache = true},
                    found);
 }
 
-// Is it the table that was made with these times?
+// Whether the name leads to the table that was created with these times.
 bool FindMade(VexClient& client, const NewTable& table, uint64_t stamp, Fid* fid) {
   WalkResult found;
   if (FindNow(client, table.parent, table.name, &found)) return false;
@@ -44,7 +44,7 @@ bool FindMade(VexClient& client, const NewTable& table, uint64_t stamp, Fid* fid
   return true;
 }
 
-// Adds a tablet. `cid` is the container of the one before, then its own.
+// Adds a tablet. `cid`: the container of the tablet before it on entry, its own on return.
 int CraftTablet(VexClient& client, const Fid& parent, TabletCraftRequest* request, uint32_t* cid) {
   request->set_prevcid(*cid);
   TableChangeOp<TabletCraftRequest, TabletCraftResponse> op(
@@ -75,7 +75,7 @@ int CreateTableRPC(VexClient& client, const NewTable& table, Fid* fid, ExtendedE
   int err =
       client.AddCredentials(request.mutable_creds(), {.username = table.user, .owner = &sattr});
   if (err) return err;
-  // By its times the table is known again when the answer gets lost.
+  // If the answer is lost, the table can be recognised by these times.
   uint32_t sec, husec;
   GetTime(&sec, &husec);
   const uint64_t stamp = uint64_t{sec} * 1000 + husec / 10;
@@ -97,7 +97,7 @@ int CreateTableRPC(VexClient& client, const NewTable& table, Fid* fid, ExtendedE
 int CreatePreSplitTableRPC(VexClient& client, const NewTable& table,
                            const std::vector<StringRef>& splitKeys, Fid* fid) {
   SetattrMsg sattr;
-  CredentialsMsg creds;  // only the owner is wanted
+  CredentialsMsg creds;  // only needed to find the owner
   sattr.set_mode(table.mode);
   int err = client.AddCredentials(&creds, {.username = table.user, .owner = &sattr});
   if (err) return err;

@@ -1,4 +1,4 @@
-// Why a table server refused a request, for the log.
+// The reason why a table server refused a request, for the log.
 #pragma once
 
 #include <string>
@@ -9,8 +9,8 @@ namespace vexa::fs {
 
 class AccessResponse;
 
-// `accessResponse` says which right was missing; null when the reply doesn't tell. May wait: the
-// name of the column family isn't always known.
+// `accessResponse` says which right was missing; null when the reply doesn't have it. May wait for
+// a server, to find the name of the column family.
 std::string ErrorString(Inode* table, const std::string& user, int err,
                         const AccessResponse* accessResponse);
 

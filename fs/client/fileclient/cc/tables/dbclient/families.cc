@@ -16,14 +16,15 @@ namespace {
 
 constexpr int kMaxFamilies = 64;
 
-// Who has the table open sees the change now. The change has been made, whatever comes of this.
+// Makes the change visible to users of the open table. Ignores errors, because the change has been
+// made.
 void RefreshOpenTable(VexClient& client, const Fid& fid) {
   const InodeRef inode = client.itab().Lookup(fid);
   Table* const table = inode ? Table::IfAny(*inode) : nullptr;
   if (table) table->schema().UpdateSchema();
 }
 
-// Has the table a family with this name and these settings?
+// Whether the table has a family with this name and these settings.
 bool HasFamily(VexClient& client, const Fid& table, const SchemaFamily& wanted) {
   ColumnFamilyScanResponse reply;
   if (ListColumnFamily(client, table, false, false, &reply)) return false;

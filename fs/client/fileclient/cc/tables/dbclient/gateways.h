@@ -19,11 +19,11 @@ struct ClusterGateways {
     uint16_t port = 0;
   };
   std::vector<Gateway> gateways;
-  GatewayLookupSource source{};  // where the server found them; also after a failure
+  GatewayLookupSource source{};  // where the server found them; set even after a failure
 };
 
-// Those that lead from the file's container to the cluster; an empty name: this one. `skipCache`:
-// the server looks them up afresh. Waits. 0 or an error.
+// Finds the gateways from the file's container to the cluster; an empty name means this cluster.
+// `skipCache`: the server must look them up again. Waits. 0 or an error.
 int GetGatewayIps(VexClient& client, const std::string& dstClusterName, std::string_view file,
                   bool skipCache, ClusterGateways* found);
 

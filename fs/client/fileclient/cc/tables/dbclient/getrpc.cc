@@ -23,7 +23,7 @@ uint64_t LengthOf(const GetResponse_Row& row) {
   return length;
 }
 
-// What the payload has for these rows. False when one of them lies outside of it.
+// Adds up the rows' lengths. False when a row is outside of the payload.
 bool MeasureRows(const GetResponse& response, uint64_t* length) {
   uint64_t total = 0, end = 0;
   for (const GetResponse_Row& row : response.rows()) {
@@ -105,7 +105,7 @@ class GetOp : public FileServerOp {
 struct MultiTabletReply {
   const MultiTabletGetRequest& request;
   MultiTabletGetResponse* const response;
-  std::vector<iovec>* const parts;  // first only their lengths
+  std::vector<iovec>* const parts;  // at first only their lengths
   RowPayload payload;
 
   static int Receive(void* arg, int length, bool, int* numIov, iovec** iov) {

@@ -1,5 +1,5 @@
-// Work that others have prepared, on its way to the server of one tablet or file. The functions
-// wait. They return 0 or an error.
+// Sends prepared work to the server of one tablet or file. The functions wait. They return 0 or an
+// error.
 #pragma once
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -14,8 +14,8 @@ class ImportSegmentResponse;
 class KvStoreMultiOpDBRequest;
 class KvStoreMultiOpDBResponse;
 
-// Of bulk loads, which fill the whole request. ESTALE and ERANGE come back at once: the tablet
-// isn't what it was.
+// For bulk loads, which fill the whole request. ESTALE and ERANGE are returned at once: the tablet
+// has moved or changed its range.
 int SendSegmentImportRequest(VexClient& client, const Fid& tablet,
                              const ImportSegmentRequest& request, ImportSegmentResponse* reply);
 int SendBucketImportRequest(VexClient& client, const Fid& tablet,

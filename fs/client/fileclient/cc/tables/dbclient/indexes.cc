@@ -100,7 +100,7 @@ int GetTableIndices(Inode* table, TableReplicaListResponse* indexes) {
     int err = CallTableServer(
         client, MasterFirst(TableReplicaListProc, fid, "TableReplicaListProc"), &request, indexes);
     if (err == 0 || isSecond) return err;
-    err = cached.schema().UpdateSchema();  // the server may want a newer version
+    err = cached.schema().UpdateSchema();  // the server may require a newer version
     if (err) return err;
   }
 }

@@ -17,25 +17,26 @@ class TableReplicaListResponse;
 class TabletBucketReplTimeRequest;
 class TabletBucketReplTimeResponse;
 
-// Whose list of indexes it is: a server may leave out those of fields that the user can't read.
+// The user of a list of indexes: a server may leave out indexes of fields that the user can't read.
 struct IndexListKey {
   uint32_t uid = 0;
   bool skipFieldsReadPermCheck = false;
   auto operator<=>(const IndexListKey&) const = default;
 };
 
-// The lists that users got of a table's indexes. Part of a Table. Any thread may call it. They are
-// kept until the schema changes or memory is short.
+// Remembers the lists of a table's indexes by user, until the schema changes or memory is short.
+// Part of a Table. Any thread may call it.
 class IndexInfoCache {
  public:
   explicit IndexInfoCache(Inode* inode);
   ~IndexInfoCache();
 
-  // Takes the indexes from a reply, and leaves replicas out. `clears` is what numClears() gave
-  // before the request: a list that was asked for before a clear may be older than the schema.
+  // Stores the indexes from a reply, without the replicas. `clears` is the result of numClears()
+  // before the request: if the cache has been cleared since, the reply may be older than the
+  // schema, and isn't stored.
   void UpdateIndexInfoCache(const IndexListKey& key, const TableReplicaListResponse& reply,
                             int clears);
-  // False when the list isn't known. It comes without statistics.
+  // False when the list isn't cached. Cached lists have no statistics.
   bool GetCachedIndexInfo(const IndexListKey& key, TableReplicaListResponse* reply);
   void ClearCachedIndexInfo();
 
@@ -53,13 +54,14 @@ class IndexInfoCache {
 
 // The functions below wait and act for the thread's user. They return 0 or an error.
 
-// All indexes, also those of fields that the user can't read.
+// All indexes, including those of fields that the user can't read.
 int GetTableIndices(Inode* table, TableReplicaListResponse* indexes);
 
-// Whether all indexes have the puts up to a time, in milliseconds; else about how long that takes.
+// Whether all indexes have the puts up to a time, in milliseconds. If not, `estWaitMs` says about
+// how long that takes.
 int HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced, int64_t* estWaitMs);
-// The same for a range of one tablet. The caller has filled the request, credentials included.
-// ESTALE and ERANGE come back at once: the tablet isn't what it was.
+// The same for a range of one tablet. The caller fills the request, with credentials. ESTALE and
+// ERANGE are returned at once: the tablet has moved or changed its range.
 int DBCheckTabletSyncStateRPC(Inode* table, const TabletBucketReplTimeRequest& request,
                               TabletBucketReplTimeResponse* reply);
 

@@ -46,7 +46,7 @@ class CreateKvStoreOp : public FileServerOp {
   VexClntFileAttr attr;
   Fid child;
 
-  // After EEXIST: an earlier try may have made the store, whose answer was lost.
+  // After EEXIST: whether an earlier try created the store, and its answer was lost.
   int IsOurs(VexClient& client) const {
     if (!mayBeDone()) return false;
     GetattrRequest request;
@@ -98,7 +98,8 @@ int CreateKvStore(VexClient& client, const Fid& parent, const std::string& file,
   op.attr = fattr;
   int err = op.Wait(client);
   if (err == EEXIST) {
-    // Servers needn't tell what is there, nor whether it is a link, which the name caches need.
+    // Servers needn't say what exists there, nor whether it is a link. The name caches need to know
+    // that.
     WalkResult found;
     const LookupOptions options = {.startFid = &parent, .resolveLast = false, .skipCache = true};
     if (LookupFid(client, file, options, &found) == 0) op.child = found.fid;
@@ -154,7 +155,7 @@ int FindNextBatch(const KvstoreScanResponse& batch, KvStoreKey* key, bool* hasMo
   return 0;
 }
 
-// A batch that was cut short is a good one.
+// A batch that was cut short is a success.
 static int CallScan(VexClient& client, const CallRoute& route, const KvstoreScanRequest& request,
                     KvstoreScanResponse* reply) {
   return CallFileServer(client, route, request, reply, [](const MessageLite& r) -> int {
@@ -205,7 +206,7 @@ int ScanKVBatch(VexClient& client, const Fid& fid, const KvStoreKey& stKey, cons
   return err;
 }
 
-// ---- Requests for both roads
+// ---- Requests for blocking and asynchronous calls
 
 int KvStoreOp::Prepare(VexClient&) {
   route.fid = fid;
@@ -233,7 +234,7 @@ KvstoreScanRequest& KvScanOp::request() { return Request<KvstoreScanRequest>(); 
 KvstoreScanResponse& KvScanOp::reply() { return Reply<KvstoreScanResponse>(); }
 FileServerOp::Next KvScanOp::Inspect(VexClient&, const ServerReply& outcome, int* err) {
   if (outcome.rpcError || outcome.status != ENOSPC) return Next::kJudge;
-  *err = 0;  // a batch that was cut short is a good one
+  *err = 0;  // a batch that was cut short is a success
   return Next::kDone;
 }
 

@@ -1,4 +1,4 @@
-// Key-value stores: files whose server keeps entries, each a key with a value. Requests about them.
+// Requests about key-value stores: files whose server keeps entries, each a key with a value.
 //
 // The functions wait for servers; they act for the thread's user unless the request names another,
 // and return 0 or an errno.
@@ -21,40 +21,40 @@ class KvstoreLookupResponse;
 class KvstoreScanRequest;
 class KvstoreScanResponse;
 
-// A new store in the directory. Takes `mode` and `keytype`, which is 0 or an FSKeyType. With EEXIST
-// `child` is what is there already, if that could still be found.
+// Creates a store in the directory. Uses `mode` and `keytype`, which is 0 or an FSKeyType. With
+// EEXIST, `child` is the existing file, if it could be found.
 int CreateKvStore(VexClient& client, const Fid& parent, const std::string& file,
                   const VexClntFileAttr& fattr, Fid* child);
 
-// Sets and deletes entries, all or none. The request carries the credentials.
+// Sets and deletes entries, either all or none. The request must have credentials.
 int SendKVStoreMultiOpRequest(VexClient& client, const Fid& fid, const KvStoreMultiopRequest& req,
                               KvStoreMultiopResponse* resp);
 
 int LookupKV(VexClient& client, const Fid& fid, const KvStoreKey& key,
              KvstoreLookupResponse* lookupResp);
 
-// The entries from `startKey` up to and with `endKey`; null is the store's begin or end. At most
-// `maxKeys`, unless that is 0.
+// The entries from `startKey` to `endKey`, both included; null means the store's begin or end. At
+// most `maxKeys`, unless that is 0.
 int ScanKV(VexClient& client, const Fid& kvfid, const KvStoreKey* startKey,
            const KvStoreKey* endKey, int maxKeys, bool fromFsck, KvList* kvlist);
 
-// So many of them as the server gives at a time. When the reply says that there are more (status
-// ENOSPC, `hasmore` or both), the next batch begins at its cookie.
+// As many of the entries as the server returns at a time. When the reply says that there are more
+// (status ENOSPC, `hasmore` or both), the next batch starts at its cookie.
 int ScanKVBatch(VexClient& client, const Fid& fid, const KvStoreKey& stKey, const KvStoreKey* enKey,
                 KvstoreScanResponse* scanResp);
 
-// Where the scan goes on after this batch, which began at `*key`. EPROTO when the server says that
-// there are more entries, but not where, or names the same place again: the scan would never end.
+// Finds the start of the next batch. `*key` is the start of this one. EPROTO when the server says
+// that there are more entries, but gives no start or the same one again: the scan would never end.
 int FindNextBatch(const KvstoreScanResponse& batch, KvStoreKey* key, bool* hasMore);
 
-// Copies a value to the caller. `length`: in, the room; out, the value's size. ERANGE when there
-// isn't enough; nothing is copied then.
+// Copies a value to the caller. `length`: the buffer's size on entry, the value's on return. ERANGE
+// when the buffer is too small; then nothing is copied.
 int CopyValue(const Fid& store, const std::string& value, void* buffer, size_t* length);
 
-// ---- Requests, for both roads ----------------------------------------------------------------
+// ---- Requests, for blocking and asynchronous calls -------------------------------------------
 
-// Owners fill `fid` and the request before each call, credentials included. The messages stay for
-// the next one. They give up after a few tries.
+// Owners fill `fid` and the request before each call, with credentials. The messages are kept for
+// the next call. Gives up after a few tries.
 class KvStoreOp : public FileServerOp {
  public:
   Fid fid;

@@ -49,7 +49,7 @@ int Scanner::Begin(KVTable<unsigned int>* table, const CredentialsMsg* creds, Ve
 
 int Scanner::CheckAndGrantSlot(const char* caller) {
   if (!slot_.exchange(true, std::memory_order_acquire)) return 0;
-  static Throttle throttle;  // somebody may try again and again
+  static Throttle throttle;  // a program may try again and again
   if (const int times = throttle.Count()) {
     Fid fid;
     kvTable_->GetKVFid(&fid);
@@ -64,7 +64,7 @@ void Scanner::releaseSlot() { slot_.store(false, std::memory_order_release); }
 
 void Scanner::Next() {
   if (!cb_) return;
-  // The completion may destroy the scanner.
+  // The completion may destroy the scanner, so these are copied first.
   const DispatchCallback cb = cb_;
   void* const cbarg = cbarg_;
   if (CheckAndGrantSlot("DoScan Next")) return cb(cbarg, ENODEV);
@@ -100,7 +100,7 @@ void Scanner::Send(const Fid& fid) {
   scanWa_->Init();
   KvScanOp& op = *scanWa_->op;
   op.fid = fid;
-  op.reply().Clear();  // it may fail before anything is sent
+  op.reply().Clear();  // the request may fail before anything is sent
   KvstoreScanRequest& request = op.request();
   fid.CopyTo(request.mutable_fid());
   *request.mutable_startkey() = *kvStartKey_;
@@ -112,7 +112,7 @@ void Scanner::Send(const Fid& fid) {
   op.Start(*vexClient_, &ScanDone, this);
 }
 
-// Returns what the caller is told.
+// Returns the result for the caller.
 int Scanner::TakeBatch(int err) {
   KvstoreScanResponse& reply = scanWa_->op->reply();
   bool hasMore = false;
@@ -130,7 +130,7 @@ int Scanner::TakeBatch(int err) {
 void Scanner::ScanDone(void* scanner, int err) {
   auto* const self = static_cast<Scanner*>(scanner);
   const int result = self->TakeBatch(err);
-  // Without the slot, the scanner may be in use again, or gone.
+  // After the slot is released, the scanner may be in use again, or destroyed.
   if (KvScannerCallback* const kvCb = self->kvCb_) {
     kvCb->BatchReceived(self->kvList_, self->scanWa_->op->reply().status());
     self->releaseSlot();

@@ -1,9 +1,9 @@
-// All entries of a KVTable, batch by batch, from the smallest key to the largest.
+// Scans all entries of a KVTable in batches, from the smallest key to the largest.
 //
-// There are two forms, by how a batch is reported. Whoever waits for a function to be called:
+// A batch can be reported in two ways. By calling a function:
 //   scanner.Init(&table, &creds, client, &queue, &list, &wa, &Done, arg);
 //   scanner.Next();  // again after each Done, until ScanComplete()
-// ... or for an object:
+// ... or by calling an object:
 //   scanner.Init(&table, &creds, client, &queue, &callback, &list);
 //   scanner.DoScan();  // again after each BatchDone
 #pragma once
@@ -20,10 +20,11 @@ namespace vexa::fs {
 
 class KvScannerCallback {
  public:
-  // The batch is in the list; `status` is the server's, 0 without an answer.
+  // The batch is in the list; `status` is the server's, or 0 without an answer.
   virtual void BatchReceived(KvList* entries, int status) = 0;
-  // The next batch may be asked for. 0; ENOSPC, also a success: the batch was cut short; ENOENT:
-  // there was none left; or the errno with which the request failed.
+  // From here on, the next batch may be requested. `error` is 0; ENOSPC, which is also a success:
+  // the batch was cut short; ENOENT: there were no more entries; or the errno of the failed
+  // request.
   virtual void BatchDone(int error) = 0;
 
  protected:
@@ -35,16 +36,16 @@ class KVScanner;
 template <typename Key>
 using KVScannerWA = KVStoreWA<KvScanOp>;
 
-// The caller owns it, and keeps it, the table, the list and the work area while a request is on its
-// way: there is one at a time. Completions run where those of the table do, and each of them may
-// ask for the next batch or destroy the scanner. A request that failed can be repeated.
+// The caller owns it. While a request is running, the caller must keep it, the table, the list and
+// the work area. Only one request runs at a time. Completions run where those of the table do, and
+// each may request the next batch or destroy the scanner. A failed request can be repeated.
 template <>
 class KVScanner<unsigned int> {
  public:
   KVScanner();
   ~KVScanner();
 
-  // The first success counts; later calls change nothing. 0 or EINVAL.
+  // After the first success, further calls have no effect. 0 or EINVAL.
   int Init(KVTable<unsigned int>* table, const CredentialsMsg* creds, VexClient* client,
            RpcEventQueue* queue, KvList* list, KVScannerWA<unsigned int>* wa, DispatchCallback cb,
            void* cbarg);
@@ -52,20 +53,20 @@ class KVScanner<unsigned int> {
   int Init(KVTable<unsigned int>* table, const CredentialsMsg* creds, VexClient* client,
            RpcEventQueue* queue, KvScannerCallback* kvCb, KvList* list);
 
-  // The completion gets the same errors as BatchDone, but 0 and an empty list after the end. ENODEV
-  // when a request is on its way, which goes on.
+  // The completion gets the same errors as BatchDone, except after the end: 0 and an empty list.
+  // ENODEV when a request is already running; that one continues.
   void Next();
-  // 0 when BatchDone will tell the rest or has done so; EBUSY when a request is on its way.
+  // 0 when BatchDone gets the result, or already has; EBUSY when a request is already running.
   int DoScan();
 
-  // These two only while no request is on its way.
+  // Call these two only while no request is running.
   bool ScanComplete() const { return endScan_; }
   void EndScan() { endScan_ = true; }
 
  private:
   int Begin(KVTable<unsigned int>* table, const CredentialsMsg* creds, VexClient* client,
             KvList* list);
-  // Whoever has the slot may touch what stands below it.
+  // Only the owner of the slot may use the members below it.
   int CheckAndGrantSlot(const char* caller);
   void releaseSlot();
   void Send(const Fid& fid);
@@ -76,15 +77,15 @@ class KVScanner<unsigned int> {
   VexClient* vexClient_ = nullptr;
   KVTable<unsigned int>* kvTable_ = nullptr;
   std::unique_ptr<CredentialsMsg> creds_;
-  KvScannerCallback* kvCb_ = nullptr;  // of the one form,
-  DispatchCallback cb_ = nullptr;      // and of the other
+  KvScannerCallback* kvCb_ = nullptr;  // null: use cb_
+  DispatchCallback cb_ = nullptr;
   void* cbarg_ = nullptr;
 
   std::atomic<bool> slot_{false};
   KvList* kvList_ = nullptr;
-  KVScannerWA<unsigned int>* scanWa_ = nullptr;  // the caller's, or else ownWa_
+  KVScannerWA<unsigned int>* scanWa_ = nullptr;  // the caller's, or ownWa_
   KVScannerWA<unsigned int> ownWa_;
-  std::unique_ptr<KvStoreKey> kvStartKey_;  // of the next batch
+  std::unique_ptr<KvStoreKey> kvStartKey_;  // for the next batch
   bool endScan_ = false;
 };
 

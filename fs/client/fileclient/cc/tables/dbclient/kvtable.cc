@@ -11,7 +11,7 @@
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 
-// A line about a table.
+// Traces a line about this table.
 #define TRACE_TABLE(level, format, ...)                                                     \
   TRACE(KVTable, level, "KvTable:%s, KvFid:%u.%u.%u, " format, kvPath_.c_str(), kvFid_.cid, \
         kvFid_.cinum, kvFid_.uniq __VA_OPT__(, ) __VA_ARGS__)
@@ -47,7 +47,8 @@ int Store::Init(VexClient* client, const char* kvDir, const char* kvName, FSKeyT
   vexClient_ = client;
   creds_ = std::make_unique<CredentialsMsg>(*creds);
   WalkResult dir;
-  // Entries come and go in what is found, here and below: what is remembered may have been moved.
+  // Skips the caches, here and below: what they remember may have been moved, and entries would
+  // then be changed in the wrong place.
   if (const int err = LookupFid(*client, kvDir, {.skipCache = true}, &dir)) {
     TRACE(KVTable, ERROR, "Could not figure out kv store directory presence, directory:%s, err:%d",
           kvDir, err);
@@ -95,7 +96,7 @@ int Store::FindOrCreate() {
       TRACE_TABLE(ERROR, "create kvstore failed, err:%d", err);
       return err;
     }
-    TRACE_TABLE(INFO, "kvstore already exists");  // by now
+    TRACE_TABLE(INFO, "kvstore already exists");  // somebody else has just created it
   }
 }
 
@@ -105,7 +106,7 @@ int Store::IsEmpty(VexClient* client, const char* kvDir, const char* kvName, boo
   WalkResult found;
   int err = LookupFid(*client, path, {}, &found);
   uint64_t size = 0;
-  // What is remembered of the file doesn't change with its entries.
+  // Cached attributes don't change when entries do.
   if (!err) err = GetFileSize(*client, found.fid, &size);
   if (err) {
     TRACE(KVTable, INFO, "Kv store:%s at path: %s does not exist, err: %d", kvName, path.c_str(),
@@ -211,7 +212,7 @@ int Store::Lookup(unsigned int key, void* value, size_t* length) {
   return CopyValue(kvFid_, response.value(), value, length);
 }
 
-// ---- The same for callers who can't wait
+// ---- Asynchronous calls
 
 int Store::PrepareInsert(unsigned int key, const void* value, size_t length,
                          KVStoreMultiopWA* wa) const {

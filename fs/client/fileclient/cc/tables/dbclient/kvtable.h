@@ -19,8 +19,8 @@ namespace vexa::fs {
 class RpcEventQueue;
 enum FSKeyType : int;
 
-// Of one asynchronous operation. The caller owns it and keeps it until the completion runs, which
-// may use it for the next one or destroy it.
+// The work area of one asynchronous operation. The caller owns it and keeps it until the completion
+// runs. That may use it for the next operation or destroy it.
 template <typename Op>
 struct KVStoreWA {
   std::optional<Op> op;
@@ -31,7 +31,7 @@ struct KVStoreWA {
       op.emplace();
     }
   }
-  void DeInit() { op.reset(); }  // gives its memory back
+  void DeInit() { op.reset(); }  // frees its memory
 };
 using KVStoreMultiopWA = KVStoreWA<KvChangeOp>;
 using KVStoreLookupWA = KVStoreWA<KvLookupOp>;
@@ -39,46 +39,47 @@ using KVStoreLookupWA = KVStoreWA<KvLookupOp>;
 template <typename Key>
 class KVTable;
 
-// The caller owns it, and the store outlives it. Init and DeleteKv run alone; any number of threads
-// may use the rest at once. All operations return, or complete with, 0 or an errno.
+// The caller owns it; the store stays when it is destroyed. Init and DeleteKv must run alone; the
+// other functions can be called from any number of threads at once. All operations return, or
+// complete with, 0 or an errno.
 template <>
 class KVTable<unsigned int> {
  public:
   KVTable();
   ~KVTable();
 
-  // Opens the store in the directory, and makes it if there is none. The keys are UintKey or
-  // LongKey. Changes, and all asynchronous requests, carry these credentials. EEXIST for a table
-  // that is open already. The requests don't need the queue any more: it may be null.
+  // Opens the store in the directory, or creates it. The key type is UintKey or LongKey. Changes
+  // and all asynchronous requests use these credentials. EEXIST when the table is already open. The
+  // queue isn't used and may be null.
   int Init(VexClient* client, const char* kvDir, const char* kvName, FSKeyType keyType,
            const CredentialsMsg* creds, RpcEventQueue* eventQueue);
   bool Exist() const { return kvInited_; }
   static int IsEmpty(VexClient* client, const char* kvDir, const char* kvName, bool* empty);
-  // Removes the file. Afterwards the table can be opened anew.
+  // Removes the file. Afterwards the table can be opened again.
   int DeleteKv();
 
-  // These wait: EPERM before Init.
+  // These wait. EPERM before Init.
   int Insert(unsigned int key, const void* value, size_t length);
-  // `length`: in, the room; out, the size of the value. ERANGE when that is larger.
+  // `length`: the buffer's size on entry, the value's on return. ERANGE when the value is larger.
   int Lookup(unsigned int key, void* value, size_t* length);
   int Delete(unsigned int key);
 
-  // The completion gets the result, EINVAL before Init. It runs on the queue of the calling thread,
-  // or on another thread when that serves none, and mustn't wait. The value to insert is copied at
-  // once; what a lookup fills has to last.
+  // The completion gets the result; EINVAL before Init. It runs on the queue of the calling thread,
+  // or on another thread if the calling one serves no queue, and mustn't wait. The value to insert
+  // is copied at once. For a lookup, `value` and `length` must stay valid until the completion.
   void InsertAsync(unsigned int key, const void* value, size_t length, DispatchCallback cb,
                    void* cbarg, KVStoreMultiopWA* wa);
   void LookupAsync(unsigned int key, void* value, size_t* length, DispatchCallback cb, void* cbarg,
                    KVStoreLookupWA* wa);
   void DeleteAsync(unsigned int key, DispatchCallback cb, void* cbarg, KVStoreMultiopWA* wa);
 
-  // The same requests, for callers who wait: unlike the first ones they give up after a few tries,
-  // whatever the mount mode, and look up with the table's credentials.
+  // The same requests for callers that wait. Unlike Insert, Lookup and Delete, these give up after
+  // a few tries, whatever the mount mode, and look up with the table's credentials.
   int SyncInsert(unsigned int key, const void* value, size_t length);
   int SyncLookup(unsigned int key, void* value, size_t* length);
   int SyncDelete(unsigned int key);
 
-  // EINVAL before Init. The path is the caller's, to free().
+  // EINVAL before Init. The caller must free() the path.
   int GetKVFid(Fid* fid) const;
   int GetKvPath(char** path) const;
 
@@ -94,7 +95,7 @@ class KVTable<unsigned int> {
                   KvStoreMultiopRequest* request) const;
   void FillDelete(unsigned int key, KvStoreMultiopRequest* request) const;
   int Change(const char* what, const KvStoreMultiopRequest& request);
-  // For the asynchronous road.
+  // For asynchronous calls.
   int PrepareInsert(unsigned int key, const void* value, size_t length, KVStoreMultiopWA* wa) const;
   int PrepareLookup(unsigned int key, void* value, size_t* length, KVStoreLookupWA* wa) const;
   int PrepareDelete(unsigned int key, KVStoreMultiopWA* wa) const;

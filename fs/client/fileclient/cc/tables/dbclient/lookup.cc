@@ -17,14 +17,14 @@ bool IsRange(const TabletDesc& tablet) {
   return tablet.endkey().empty() || tablet.startkey() < tablet.endkey();
 }
 
-// Tablets of snapshots lie on the servers of the containers that they were taken of.
+// Tablets of a snapshot are on the servers of the container from which it was taken.
 void LearnSnapshots(VexClient& client, const TabletLookupResponse& reply) {
   for (const TabletDesc& tablet : reply.desc()) {
     if (tablet.has_rwcid()) client.cidCache().AddSnapMapEntry(tablet.fid().cid(), tablet.rwcid());
   }
 }
 
-// Of a table that isn't open, no schema is known.
+// `inode` is null when the table isn't open; then no schema is known.
 void FillRequest(const Fid& table, Inode* inode, const StringRef& key,
                  TabletLookupRequest* request) {
   const SchemaRef schema = inode ? Table::Of(*inode).schema().Get() : nullptr;

@@ -1,4 +1,4 @@
-// Requests that tell which tablets a table has, and where.
+// Requests that find a table's tablets and their places.
 #pragma once
 
 #include <string>
@@ -11,11 +11,11 @@ namespace vexa::fs {
 
 class TabletLookupResponse;
 
-// The tablet that holds a key, from the table's server. TabletCache asks where it may wait; others
-// start this one and add the tablet there.
+// Asks the table's server for the tablet that holds a key. TabletCache uses it where it may wait;
+// other callers start it themselves and add the tablet to the cache.
 class LookupTabletOp : public FileServerOp {
  public:
-  // The table has to outlast the call.
+  // The table must outlive the call.
   LookupTabletOp(Inode* table, const StringRef& key) : table_(table), key_(key.view()) {}
 
   TabletRef tablet;
@@ -29,11 +29,11 @@ class LookupTabletOp : public FileServerOp {
   const std::string key_;
 };
 
-// Adds the partition keys to what is known of a tablet. Waits.
+// Asks for a tablet's partition keys, and adds them to it. Waits.
 int LookupPartitionRPC(VexClient& client, Inode& table, TabletEntry* tablet);
 
-// Up to so many tablets, in their order, from the one that holds the key. EPROTO unless there is
-// one at least, and each begins where the one before ends. Waits.
+// Up to `numFids` tablets, in order, starting with the one that holds the key. EPROTO unless there
+// is at least one, and each starts where the one before it ends. Waits.
 int GetTabletsRPC(VexClient& client, const Fid& table, const StringRef& key, uint32_t numFids,
                   TabletLookupResponse* response);
 

@@ -14,9 +14,9 @@
 namespace vexa::fs {
 namespace {
 
-// Others may have moved what is remembered, and callers change what they get: the servers are
-// asked. When it goes just then, the way is looked up once more. `use` is called with what was
-// found. Returns its result, or the error of the look-up.
+// Looks up the path, and calls `use` with the result. Always asks the servers, because callers
+// change what is found, and a remembered file may have been moved. If it disappears before `use` is
+// done, the path is looked up once more. Returns the result of `use`, or the error of the look-up.
 template <typename F>
 int LookupAnd(VexClient& client, std::string_view path, WalkResult* found, F use) {
   for (bool isSecondTry = false;; isSecondTry = true) {
@@ -43,7 +43,7 @@ InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailP
     return table;
   }
   if (trailPath) *trailPath = std::move(found.trailPath);
-  if (found.err == 0) {  // that nothing has this name is nothing special
+  if (found.err == 0) {  // a missing name isn't worth a trace
     const Fid& fid = found.fid;
     TRACE(Client, ERROR,
           "OpenTable failed for path %.*s, OpenTableWithFid error %s(%d) for fid %u.%u.%u",
@@ -65,7 +65,7 @@ InodeRef OpenTableWithFid(VexClient& client, const Fid& fid, const VexClntFileAt
     *err = EINVAL;
     return {};
   }
-  // It was told of every reply, so what it has of the table is no older.
+  // The inode is updated by every reply, so its attributes are at least as new.
   InodeRef inode = client.itab().CreateOrKeep(fid, *attr);
   if (!inode) {
     *err = ENFILE;
@@ -103,7 +103,7 @@ int RefreshTableAttrs(Inode* table) {
   VexClntFileAttr attr;
   if (const int err = GetAttr(client, table->primaryFid(), &attr, true)) return err;
   if (table->NeedsWireEncryption()) return 0;
-  // Then its security policies ask for it.
+  // Otherwise, the table's security policies may ask for encryption.
   GetTableSchemaResponse reply;
   const int err = GetTableAttr(client, table->primaryFid(), false, false, &reply);
   if (err == 0) Table::Of(*table).schema().setTableAttr(reply.attr());

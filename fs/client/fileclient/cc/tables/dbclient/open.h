@@ -9,17 +9,17 @@
 
 namespace vexa::fs {
 
-// Null, with an errno in `err`; EINVAL for what isn't a table. `trailPath` receives what is left of
-// a path that leads into another cluster; may be null.
+// Null, with an errno in `err`; EINVAL when it isn't a table. If the path leads into another
+// cluster, `trailPath` gets the rest of it; may be null.
 InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailPath, int* err);
-// `attr`: fresh ones, if the caller has them, else null.
+// `attr`: new attributes, if the caller has them, otherwise null.
 InodeRef OpenTableWithFid(VexClient& client, const Fid& fid, const VexClntFileAttr* attr,
                           bool forceRefresh, int* err);
 
-// The directory that holds the last name of the path. EINVAL for a path without one.
+// The directory that contains the last name of the path. EINVAL for a path without one.
 int GetParentFid(VexClient& client, std::string_view path, Fid* parent, VexClntFileAttr* attr);
 
-// For CallRoute::refreshTable: whether data has to be sealed may have changed.
+// For CallRoute::refreshTable. Fetches the attributes that tell whether data has to be encrypted.
 int RefreshTableAttrs(Inode* table);
 
 }  // namespace vexa::fs

@@ -29,10 +29,10 @@ class PutOp : public FileServerOp {
       route.progId = MSIServerProgramId;
       route.procId = MSIPutProc;
     }
-    // A former try may have been sealed.
+    // An earlier try may have encrypted the rows.
     request_->clear_putkey();
     request_->clear_encryptedlength();
-    Messages<PutRequest, PutResponse>().Swap(request_);  // there may be thousands of rows
+    Messages<PutRequest, PutResponse>().Swap(request_);  // avoids copying thousands of rows
     return 0;
   }
 

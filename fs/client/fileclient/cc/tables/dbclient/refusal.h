@@ -7,15 +7,15 @@ namespace vexa::fs {
 
 class ExtendedError;
 
-// Which request it was, for traces: "ColumnFamilyCreate" " for column family " "cf1".
+// The request, for traces: "ColumnFamilyCreate" " for column family " "cf1".
 struct Refused {
   const char* request;
   const char* relation = "";
   const char* name = "";
 };
 
-// The error that the caller gets: the extended one, if there is one and he takes it. `given` comes
-// from the reply; null: it had none.
+// Returns the error for the caller: the extended one, if there is one and `eerror` isn't null.
+// `given` is the one from the reply, or null.
 int TakeExtendedError(const Refused& what, const Fid& fid, int err, const ExtendedError* given,
                       ExtendedError* eerror);
 

@@ -121,8 +121,8 @@ int RemoveTableReplica(VexClient& client, const Fid& table, const TableReplicaDe
 
 namespace {
 
-// Takes the statuses of all servers in place of those that came with the list. Only the table's own
-// server knows how much of a table has been copied.
+// Replaces the statuses in the list by those of all servers. Only the table's own server knows how
+// much of a table has been copied.
 int RefreshStats(VexClient& client, const Fid& table, TableReplicaListResponse* reply) {
   TableActivity report;
   if (const int err = GetTableReplicationStats(client, table, &report)) return err;
@@ -149,7 +149,7 @@ int ListTableReplicas(VexClient& client, const Fid& table, const ReplicaListOpti
   if (options.getSindexes) {
     int err = client.GetCallerUid(&user.uid);
     if (err) return err;
-    inode = OpenTableWithFid(client, table, nullptr, false, &err);  // without it, nothing is kept
+    inode = OpenTableWithFid(client, table, nullptr, false, &err);  // without it, nothing is cached
     if (inode && !options.wantStats &&
         Table::Of(*inode).indexes().GetCachedIndexInfo(user, reply)) {
       return 0;

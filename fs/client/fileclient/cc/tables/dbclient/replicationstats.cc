@@ -1,4 +1,4 @@
-// Each server with parts of a table knows what of them is still to be sent to the replicas.
+// Each server with parts of a table knows what still has to be sent from them to the replicas.
 #include <cerrno>
 #include <vector>
 
@@ -47,9 +47,9 @@ int GetTableReplicationStats(VexClient& client, const Fid& table, TableActivity*
       const auto cid = static_cast<uint32_t>(info.containerid());
       if (cid < next || cid == UINT32_MAX) return EPROTO;
       next = cid + 1;
-      // So that the requests find their servers without further questions.
+      // This saves the requests below from looking up their servers.
       client.cidCache().AddContainerInfo(cid, info, {.from = "GetTableReplicationStats"});
-      // The table's own container tells it with the list of replicas.
+      // The list of replicas already has the statistics of the table's own container.
       if (cid != table.cid) containers.push_back({.cid = cid});
     }
     AllAtOnce(&containers, [&](AskedContainer& container) { Ask(client, table, &container); });

@@ -1,4 +1,4 @@
-// Rows that follow a table server's reply.
+// The rows that follow a table server's reply.
 #pragma once
 
 #include <sys/uio.h>
@@ -13,17 +13,17 @@ namespace vexa::fs {
 class Arena;
 class Key;
 
-// Receives the bytes of one reply, sealed or not, and refuses those that don't have the length that
-// the reply tells. One thread at a time.
+// Receives the bytes of one reply, encrypted or not. Refuses them when their length isn't the one
+// in the reply. Only one thread at a time may use it.
 class RowPayload {
  public:
   explicit RowPayload(Arena* arena) : arena_(arena) {}
 
-  // When the reply is there and its payload of `length` bytes is about to come: see RpcSetupIov.
-  // `told`: what the rows take by the reply. 0 or EPROTO.
+  // To be called when the reply has arrived and its payload of `length` bytes follows: see
+  // RpcSetupIov. `told` is the length of the rows according to the reply. 0 or EPROTO.
   int Expect(uint64_t told, bool isSealed, int length, int* numIov, iovec** iov);
-  // When all has come. `key`: null when the payload isn't sealed. 0, or EIO when it was damaged;
-  // the trace names the request and what it is about.
+  // To be called when everything has arrived. `key`: null when the payload isn't encrypted. 0, or
+  // EIO for damaged data; `request` and `fid` are for the trace.
   int Open(const Key* key, const char* request, const Fid& fid);
   // The result of the last Expect.
   int refusal() const { return refusal_; }

@@ -19,7 +19,7 @@ namespace {
 template <typename Request, typename Reply>
 void TraceRefusal(const char* name, Inode* table, int err, const Request& request,
                   const Reply& reply) {
-  if (err == 0 || err == ESTALE || err == ERANGE) return;  // nothing has failed for good
+  if (err == 0 || err == ESTALE || err == ERANGE) return;  // success, or the caller tries again
   const std::string why = ErrorString(table, apiCommonGetUserName(request.creds().uid()), err,
                                       reply.has_accessresp() ? &reply.accessresp() : nullptr);
   const FidMsg& tablet = request.tablet();

@@ -1,4 +1,4 @@
-// Changes of single rows, sent to the server of the row's tablet at once.
+// Changes of single rows, sent at once to the server of the row's tablet.
 #pragma once
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -15,12 +15,12 @@ class IncrementResponse;
 class UpdateAndGetRequest;
 class UpdateAndGetResponse;
 
-// The caller fills the requests but for tablet and credentials. The functions wait, and return 0 or
-// an error; the response holds whatever was answered.
-// ESTALE and ERANGE: the tablet isn't what it was. See CallTabletOfRow.
+// The caller fills the requests, except for tablet and credentials. The functions wait, and return
+// 0 or an error; the response holds whatever was answered.
+// ESTALE and ERANGE: the tablet has moved or changed its range. See CallTabletOfRow.
 //
-// When an answer is lost the request is sent again, though the server may have applied it: then an
-// increment or append counts twice, and a condition may fail because of the change that it allowed.
+// When an answer is lost, the request is sent again, though the server may have applied it. Then an
+// increment or append counts twice, and a condition may fail because of the change that it guarded.
 
 int DBCheckAndPutRPC(Inode* table, const Fid& tablet, CheckAndPutRequest* request,
                      CheckAndPutResponse* response);
@@ -28,8 +28,8 @@ int DBIncrementRPC(Inode* table, const Fid& tablet, IncrementRequest* request,
                    IncrementResponse* response);
 int DBAppendRPC(Inode* table, const Fid& tablet, AppendRequest* request, AppendResponse* response);
 
-// `iov`: rows and conditions, which stay the caller's. They are sealed when the table wants it.
-// ENOSYS: the server doesn't know such requests.
+// `iov`: rows and conditions, which still belong to the caller. They are encrypted if the table
+// wants it. ENOSYS: the server doesn't support such requests.
 int DBUpdateAndGetRPC(Inode* table, const Fid& tablet, UpdateAndGetRequest* request,
                       UpdateAndGetResponse* response, int niov, const iovec* iov);
 // For tables of documents.

@@ -20,7 +20,7 @@ namespace vexa::fs {
 
 std::atomic<int64_t> SchemaCache::TABLE_SCHEMA_TTL_MILLIS{10'000};
 
-// ---- One state ----------------------------------------------------------------------------------
+// ---- One version --------------------------------------------------------------------------------
 
 const TableSchema::Family* TableSchema::FindFamily(uint32_t id) const {
   const auto it = std::find_if(families.begin(), families.end(),
@@ -94,7 +94,7 @@ void FillPaths(TableSchema* schema) {
 
 }  // namespace
 
-// ---- The newest one -----------------------------------------------------------------------------
+// ---- The newest version -------------------------------------------------------------------------
 
 SchemaCache::SchemaCache(Inode* inode)
     : inode_(inode), stats_(std::make_unique<TableBasicStats>()) {}

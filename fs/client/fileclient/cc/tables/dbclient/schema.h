@@ -1,4 +1,4 @@
-// What the client knows of a table's kind, column families and statistics.
+// What the client knows about a table's kind, column families and statistics.
 #pragma once
 
 #include <atomic>
@@ -21,18 +21,18 @@ class TableAttr;
 class TableBasicStats;
 class CfIdPathMap;  // cfidpathmap.h
 
-// One state of a table's schema. Never changes once it is shared: whoever reads a row takes all he
-// needs from one of these, however often the table is altered meanwhile.
+// One version of a table's schema. Never changes once it is shared: code that reads a row takes
+// everything from the same one, even if the table is altered meanwhile.
 struct TableSchema {
   uint64_t version = 0;     // schemaVersion_
   uint64_t versionPri = 0;  // schemaVersionPri_
 
   // Kind of the table.
   bool json = false;
-  bool ondrel = false;             // a stream's
-  bool clientCompression = false;  // documents travel compressed
+  bool ondrel = false;             // for a stream
+  bool clientCompression = false;  // documents are sent compressed
   bool hasSecondaryIndex = false;
-  bool isOLT = false;  // of the object store
+  bool isOLT = false;  // a table of the object store
   uint64_t prepareForDeleteTimestamp = 0;
   std::shared_ptr<const S3BucketVnInfo> s3BucketVnInfo;  // null: never received
   void SetKind(const TableAttr& attr);
@@ -42,7 +42,7 @@ struct TableSchema {
   struct Family {
     uint32_t id = 0;
     std::string name;
-    std::string jsonPath;      // documents: the part that the family holds; the default's is empty
+    std::string jsonPath;      // for documents: the part in this family; empty for the default
     uint32_t compression = 0;  // FileCompressionType
     std::shared_ptr<const SchemaFamily> message;
   };
@@ -50,8 +50,8 @@ struct TableSchema {
   const Family* FindFamily(uint32_t id) const;
   const Family* FindFamily(std::string_view name) const;
 
-  // For the codec of documents. sortedCFIds: ascending; clientCompressionTypes runs parallel to it,
-  // and is empty for tables without client compression.
+  // For the codec of documents. sortedCFIds ascend; clientCompressionTypes has the same order, and
+  // is empty for tables without client compression.
   std::shared_ptr<const CfIdPathMap> paths;  // null for binary tables
   std::vector<uint32_t> sortedCFIds;
   std::vector<uint32_t> clientCompressionTypes;
@@ -60,31 +60,34 @@ struct TableSchema {
 };
 using SchemaRef = std::shared_ptr<const TableSchema>;
 
-// Keeps the newest state. Part of a Table. Any thread may call it; what asks the server, may wait.
+// Keeps the newest schema. Part of a Table. Any thread may call it; functions that ask the server
+// may wait.
 class SchemaCache {
  public:
   explicit SchemaCache(Inode* inode);
   ~SchemaCache();
 
-  // Null until the table was opened. Readers on the way of every row need no lock but this one.
+  // Null until the table has been opened. Takes only this object's lock, because it is called for
+  // every row.
   SchemaRef Get() const;
   uint64_t version() const { return version_.load(std::memory_order_relaxed); }  // 0: none
-  // What the table was made for never changes: it is known as soon as the table has been opened,
-  // also when the schema has been dropped.
+  // These never change. They are known as soon as the table has been opened, even after the schema
+  // has been dropped.
   bool isJson() const { return isJson_.load(std::memory_order_relaxed); }
   bool isOndrel() const { return isOndrel_.load(std::memory_order_relaxed); }
 
-  // Older than its lifetime, or of a stream.
+  // True when the schema has expired, and always for streams.
   bool needsSchemaRefresh() const;
   int UseCachedOrGetSchema(bool forceRefresh);
   int UpdateSchema();
 
-  // A family that the cached schema lacks may be new: these ask the server once. ENOENT when it
-  // isn't there either, or why the server couldn't tell. `schema` keeps the family alive.
+  // If the cached schema doesn't have the family, that may be new: these ask the server once.
+  // ENOENT when the server doesn't have it either, or the error of that request. `schema` keeps the
+  // family alive.
   int GetFamily(uint32_t id, SchemaRef* schema, const TableSchema::Family** family);
   int GetFamily(std::string_view name, SchemaRef* schema, const TableSchema::Family** family);
 
-  // Of a table that is open. Fresher attributes than the schema brought.
+  // For an open table: newer attributes than those that came with the schema.
   void setTableAttr(const TableAttr& attr);
   void UpdateTableStats(const TableBasicStats& stats);
   void getStats(TableBasicStats* stats) const;

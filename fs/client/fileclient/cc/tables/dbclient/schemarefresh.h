@@ -1,5 +1,5 @@
-// Tells servers that the schema of a table has changed, so that they needn't find out by
-// themselves. The functions wait.
+// Tells servers that the schema of a table has changed, so that they needn't find out themselves.
+// The functions wait.
 #pragma once
 
 #include <cstdint>
@@ -9,12 +9,12 @@
 
 namespace vexa::fs {
 
-// `vn`: the schema version that the server has to reach. 0 or an error; a snapshot or mirror that
-// nobody can be asked about counts as done.
+// `vn`: the schema version that the server has to reach. 0 or an error; also 0 for a snapshot or
+// mirror when no server could be asked.
 int SchemaRefresh(VexClient& client, const Fid& tablet, uint64_t vn);
 
-// After a change that gave this version. The change has been made: what a server misses of it, it
-// learns later.
+// To be called after a change, with its schema version. Errors are ignored: servers that miss this
+// learn of the change later.
 void RefreshSchemaOnAllTablets(VexClient& client, const Fid& table, uint64_t vn);
 
 }  // namespace vexa::fs

@@ -1,4 +1,4 @@
-// Rows that have to be encrypted on their way.
+// Encrypts rows for sending.
 #pragma once
 
 #include <cstdint>
@@ -10,13 +10,14 @@ namespace vexa::fs {
 
 class Key;
 
-// The payload of one request, sealed at the first try that needs it; later ones send the same
-// bytes.
+// The payload of one request. It is encrypted in the first try that needs it; later tries send the
+// same bytes.
 class SealedPayload {
  public:
   static bool IsNeeded(VexClient& client, const Inode& table);
 
-  // Makes the key that the request has to bring. 0 or an errno: nothing may be sent then.
+  // Also creates the key, which the request must contain. 0 or an errno, and then nothing may be
+  // sent.
   int Seal(const iovec* iov, int count, Key* key);
 
   bool isSealed() const { return length_ != 0; }

@@ -1,4 +1,4 @@
-// What the client keeps with an open table.
+// What the client keeps for an open table.
 #pragma once
 
 #include <atomic>
@@ -25,10 +25,10 @@ class TableExtension {
   TableExtension& operator=(const TableExtension&) = delete;
 };
 
-// The inode of a table owns it, and all who have the table open share it. Any thread may call it.
+// Owned by the table's inode and shared by everyone who has the table open. Any thread may call it.
 class Table final : public InodeExtension {
  public:
-  // Made at first use. The inode has to be a table's.
+  // Created at first use. The inode must be a table's.
   static Table& Of(Inode& inode);
   static Table* IfAny(const Inode& inode) {
     return static_cast<Table*>(inode.extension(Inode::kTable));
@@ -40,7 +40,7 @@ class Table final : public InodeExtension {
 
   TabletCache& tablets() { return tablets_; }
   SchemaCache& schema() { return schema_; }
-  // All tablets at once, and the table's indexes: kept for a limited time.
+  // All tablets at once, and the table's indexes. Both are kept for a limited time.
   TabletMap& tabletMap() { return *tabletMap_; }
   IndexInfoCache& indexes() { return *indexes_; }
 
@@ -48,26 +48,26 @@ class Table final : public InodeExtension {
   TablePuts& puts();
   TablePuts* putsIfAny() const;
 
-  // A flush in the background has failed, and nobody waited for all of its rows. Kept until a call
-  // returns it to the program: only that call may take it.
+  // The error of a flush in the background, if nobody waited for all of its rows. Kept until a call
+  // takes it; only calls that return it to the program may do that.
   void SetFlushError(int err) {
     flushError_.store(err, std::memory_order_relaxed);
     isFlushErrorNew_.store(true, std::memory_order_relaxed);
   }
   int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
   int flushError() const { return flushError_.load(std::memory_order_relaxed); }
-  // Once for each, for a call that fails by it but can't return it.
+  // True once for each error, for calls that fail because of it but can't return it.
   bool HasNewFlushError() {
     return flushError() && isFlushErrorNew_.exchange(false, std::memory_order_relaxed);
   }
 
-  // A mark that programs can set and ask for. It hinders nobody.
+  // Programs can set and read this mark. It has no other effect.
   std::atomic<bool> isEnabled{true};
 
-  // After those of tabletMap or indexes have grown or shrunk.
+  // To be called when the caches of tabletMap or indexes have grown or shrunk.
   void CachesChanged();
   void DropCaches() override;
-  // Nothing that was learned of the table can be trusted any more.
+  // Drops everything that is known about the table, because it may be wrong.
   void ResetTable();
   void Forget() override { ResetTable(); }
 
@@ -80,10 +80,10 @@ class Table final : public InodeExtension {
   std::unique_ptr<IndexInfoCache> indexes_;
   std::atomic<int> flushError_{0};
   std::atomic<bool> isFlushErrorNew_{false};
-  Mutex sizeMtx_;  // around the counting of caches; then theirs
+  Mutex sizeMtx_;  // protects the counting of caches; taken before their locks
 
   enum ExtensionKind { kPuts, kNumExtensions };
-  LazyParts<TableExtension, kNumExtensions> extensions_;  // go first: they use the rest
+  LazyParts<TableExtension, kNumExtensions> extensions_;  // destroyed first, because they use the rest
 };
 
 }  // namespace vexa::fs

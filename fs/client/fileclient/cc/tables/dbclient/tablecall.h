@@ -7,12 +7,12 @@
 
 namespace vexa::fs {
 
-// For what doesn't change, or may be a little old: any copy will do.
+// For data that never changes or may be slightly old: any copy will do.
 inline CallRoute AnyReplica(DBProg proc, const Fid& fid, const char* name) {
   return {.procId = proc, .fid = fid, .progId = DBServerProgramId, .name = name};
 }
-// For reads that have to see the latest changes. Snapshots and mirrors may have no master; there
-// any copy is as good.
+// For reads that must see the latest changes. Snapshots and mirrors may have no master; any copy of
+// them will do.
 inline CallRoute MasterFirst(DBProg proc, const Fid& fid, const char* name) {
   CallRoute route = AnyReplica(proc, fid, name);
   route.masterFirst = true;
@@ -31,16 +31,16 @@ int CallTableServer(VexClient& client, const CallRoute& route, Request* request,
   return CallFileServer(client, route, *request, reply);
 }
 
-// The same for a change that can't be made twice.
+// The same for a change that mustn't be made twice.
 template <typename RequestMsg, typename ReplyMsg>
 class TableChangeOp : public FileServerOp {
  public:
   TableChangeOp(const CallRoute& r, const RequestMsg& request) : route_(r), request_(request) {}
 
   ReplyMsg reply;
-  // It failed, but an earlier try may have succeeded whose answer was lost.
+  // it failed, but an earlier try, whose answer was lost, may have succeeded
   bool isUnsure = false;
-  bool hasNoServer = false;  // the error isn't a server's
+  bool hasNoServer = false;  // no server was found, so the error isn't a server's
 
  protected:
   int Prepare(VexClient& client) override {

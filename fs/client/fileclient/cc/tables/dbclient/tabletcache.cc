@@ -29,7 +29,7 @@ StringRef TabletEntry::getPartnMax(const StringRef& key, size_t* hint) const {
 
 // ---- The limit ----------------------------------------------------------------------------------
 
-// Counts the tablets in the caches of all tables. Its lock is held while a cache's is taken.
+// Counts the tablets in the caches of all tables. Its lock is taken before a cache's.
 class AllTabletCaches {
  public:
   static AllTabletCaches& Get() {
@@ -69,7 +69,7 @@ void AllTabletCaches::MakeRoom() {
     for (const auto& [key, known] : cache->tablets_) times.push_back(known.usedNs);
   }
   if (times.empty()) return;
-  // Some more than necessary, so that not every look-up has to go through all of them.
+  // Drops some more than necessary, so that not every look-up has to go through all tablets.
   const size_t count = std::min(times.size(), static_cast<size_t>(excess + limit / 64));
   const auto last = times.begin() + static_cast<ptrdiff_t>(count) - 1;
   std::nth_element(times.begin(), last, times.end());
@@ -85,7 +85,7 @@ void AllTabletCaches::MakeRoom() {
 
 void TabletCache::SetLimit(int32_t tablets) { AllTabletCaches::Get().limit = tablets; }
 
-// ---- One table's --------------------------------------------------------------------------------
+// ---- One table ----------------------------------------------------------------------------------
 
 TabletCache::TabletCache(Inode* inode) : inode_(inode) { AllTabletCaches::Get().Join(this); }
 
@@ -118,7 +118,7 @@ int TabletCache::GetTabletEntry(const StringRef& key, TabletRef* tablet, bool wi
     if (withPartitions && !found->hasPartitionKeys_) {
       auto whole = std::make_shared<TabletEntry>(*found);
       if (const int err = LookupPartitionRPC(client, *inode_, whole.get())) {
-        // It may have moved again since it was looked up.
+        // It may have moved again since the look-up.
         if (err != ESTALE || found->fid_ == stale) return err;
         stale = found->fid_;
         InvalidateTabletEntry(*found);
@@ -138,7 +138,7 @@ void TabletCache::AddTabletEntry(TabletRef tablet) {
   const int64_t now = clk::MonoNs();
   {
     MutexLock lock(mtx_);
-    // What another thread was told before may be just what has turned out to be wrong.
+    // If this answer is from before an invalidation, it may be the very entry that was wrong.
     if (tablet->askedNs && tablet->askedNs < invalidatedNs_) return;
     auto first = tablets_.upper_bound(tablet->startKey_);
     if (first != tablets_.begin()) {
@@ -166,7 +166,7 @@ void TabletCache::InvalidateTabletEntry(const TabletEntry& tablet) {
   invalidatedNs_ = now;
   const auto it = tablets_.find(tablet.startKey_);
   if (it == tablets_.end()) return;
-  // Another thread may have learned of a split since, but the tablet can have moved after that.
+  // The entry may be newer than `tablet`, but goes anyway: the tablet may have moved after that.
   if (it->second.tablet->fid_ != tablet.fid_) return;
   gone = std::move(it->second.tablet);
   tablets_.erase(it);

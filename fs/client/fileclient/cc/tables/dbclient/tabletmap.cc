@@ -44,7 +44,7 @@ int TabletMap::GetFullTabletMap(const StringRef& startKey, const StringRef& endK
     MutexLock lock(mtx_);
     fetching_ = false;
     fetched_.NotifyAll();
-    // What was found may be no better than what somebody has just found too old.
+    // If the map was cleared meanwhile, this result may already be outdated.
     tablets_ = clears == numClears_ ? found : nullptr;
     lastUpdateMs_ = clk::MonoMs();
   }
@@ -69,7 +69,8 @@ int TabletMap::Fetch(const TabletsRef& known, TabletsRef* tablets) {
     TabletLookupResponse page;
     if (const int err = GetTabletsRPC(client, inode_->primaryFid(), key, kPage, &page)) return err;
     if (isFirst) {
-      // A table that changes between two pages has a later version: it counts as old then.
+      // If the table changes between two pages, its version is higher than this, so the result
+      // counts as old.
       found->version = page.version();
       if (known && known->version == found->version) {
         *tablets = known;
@@ -77,7 +78,7 @@ int TabletMap::Fetch(const TabletsRef& known, TabletsRef* tablets) {
       }
     }
     for (TabletDesc& tablet : *page.mutable_desc()) {
-      // The last ones may have been merged with the next one since the page before.
+      // Since the last page, tablets at its end may have been merged with the next one.
       while (!entries.empty() && tablet.startkey() <= entries.back().startKey) entries.pop_back();
       entries.push_back({std::move(*tablet.mutable_startkey()), tablet.fid()});
     }

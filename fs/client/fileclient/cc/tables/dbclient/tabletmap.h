@@ -1,4 +1,4 @@
-// All tablets of a table at once, for those who divide work by them.
+// All tablets of a table at once, for callers that divide work by tablet.
 #pragma once
 
 #include <atomic>
@@ -15,23 +15,23 @@ namespace vexa::fs {
 
 class TabletLookupResponse;
 
-// Part of a Table. The tablets are kept for a limited time, and for as long as there is memory. Any
-// thread may call it; what asks the server, may wait. One thread asks at a time, the others wait
-// for what it finds.
+// Part of a Table. The tablets are kept for a limited time, and only while there is memory. Any
+// thread may call it; functions that ask the server may wait. One thread asks at a time, and the
+// others wait for its result.
 class TabletMap {
  public:
   explicit TabletMap(Inode* inode) : inode_(inode) {}
 
-  // The tablets from the one that holds `startKey` to the last that begins at `endKey` or before.
-  // ENOMEM when the caches of all tables are full; there is room soon.
+  // The tablets from the one that holds `startKey` to the last one that starts at or before
+  // `endKey`. ENOMEM when the caches of all tables are full; there will be room soon.
   int GetFullTabletMap(const StringRef& startKey, const StringRef& endKey,
                        TabletLookupResponse* tablets);
-  // Asks the server, whatever is known. An empty `endKey` counts to the table's end.
+  // Always asks the server. An empty `endKey` means the table's end.
   int GetNumTabletsInRange(const StringRef& startKey, const StringRef& endKey, int* count);
-  // Shares the table's rows and bytes out among them.
+  // Gives each tablet an equal share of the table's rows and bytes.
   void PopulateTabletStats(TabletLookupResponse* tablets);
 
-  // What is known may be older than that: it goes then.
+  // Tells the version that the server has. Older tablets are dropped.
   void ServerHas(uint64_t version);
   void ClearTabletMap();
 
@@ -41,17 +41,17 @@ class TabletMap {
 
  private:
   struct Entry {
-    std::string startKey;  // the next one's is the end
+    std::string startKey;  // the end is the start key of the next entry
     Fid fid;
   };
   struct Tablets {
-    std::vector<Entry> entries;  // one at least
+    std::vector<Entry> entries;  // at least one
     uint64_t version = 0;
     uint32_t bytes = 0;
   };
   using TabletsRef = std::shared_ptr<const Tablets>;
 
-  // `known` if the server has nothing newer.
+  // Returns `known` if the server has nothing newer.
   int Fetch(const TabletsRef& known, TabletsRef* tablets);
   static void Fill(const Tablets& tablets, const StringRef& startKey, const StringRef& endKey,
                    TabletLookupResponse* answer);

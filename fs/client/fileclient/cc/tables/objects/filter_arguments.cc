@@ -16,7 +16,8 @@ namespace {
 constexpr size_t kMaxIntLen = 10;
 constexpr size_t kMaxLongLen = 20;
 
-// Reads what follows an opening quote, up to behind the closing one.
+// Reads a quoted argument. `pos`: after the opening quote on entry, after the closing one on
+// return.
 bool TakeQuoted(std::string_view text, size_t* pos, std::string* arg) {
   for (size_t i = *pos; i < text.size(); ++i) {
     if (text[i] == '\'') {
@@ -81,7 +82,7 @@ bool getInt(std::string_view arg, int32_t* out) {
 bool getFloat(std::string_view arg, float* out) {
   if (arg.size() > kMaxLongLen) return false;
   arg.remove_prefix(std::min(arg.find_first_not_of(" +"), arg.size()));
-  // Unlike sscanf, it reads a point whatever the host program's locale.
+  // Unlike sscanf, this always expects a decimal point, whatever the host program's locale.
   return std::from_chars(arg.data(), arg.data() + arg.size(), *out).ec == std::errc();
 }
 
@@ -118,7 +119,7 @@ bool setComparatorProto(ComparatorProto* comparator, std::string_view arg) {
                       {"substring", 0x0f960e99}};
   for (const auto& kind : kComparators) {
     if (arg.substr(0, colon) != kind.type) continue;
-    BinaryComparatorProto message;  // the others have the value in the same field
+    BinaryComparatorProto message;  // the other comparators have the value in the same field
     message.set_comparable(std::string(arg.substr(colon + 1)));
     comparator->set_name(FilterId(kind.id));
     return message.SerializeToString(comparator->mutable_serializedcomparator());

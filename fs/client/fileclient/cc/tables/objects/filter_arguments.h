@@ -1,6 +1,6 @@
-// The arguments of a filter in a filter text: how they are cut out, and what they can mean.
+// The arguments of filters in filter texts: how to split them and what their values may be.
 //
-// Functions that return false have refused the argument. Where they leave a trace, it says why.
+// Functions that return false reject the argument. If they write a trace, it says why.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +13,9 @@ namespace vexa::fs {
 class ComparatorProto;
 class FilterComparatorProto;
 
-// `text` begins behind the filter's name and ends with its closing parenthesis. Arguments stand in
-// single quotes, where two quotes mean one, or end at a blank, comma or parenthesis. Any number of
-// blanks and commas may part them.
+// `text` starts after the filter's name and ends with its closing parenthesis. An argument is
+// either in single quotes, with two quotes for one inside it, or ends at a blank, comma or
+// parenthesis. Any number of blanks and commas may separate arguments.
 bool getFilterArguments(std::string_view text, std::vector<std::string>* args);
 
 // Traces why, and returns false.
@@ -24,16 +24,16 @@ bool RefuseFilter(const char* why);
 bool getBool(std::string_view arg, bool* out);  // true or false, in any case
 // Digits only; an empty argument is 0.
 bool getLong(std::string_view arg, int64_t* out);
-// As strtol reads them: what follows the digits doesn't count, and no digits are 0.
+// Like strtol: ignores what follows the digits, and without digits gives 0.
 bool getInt(std::string_view arg, int32_t* out);
 bool getFloat(std::string_view arg, float* out);
 
 // One of < <= = != >= >
 bool setCompareOp(FilterComparatorProto* filter, std::string_view arg);
-// "binary:VALUE", or binaryprefix, regexstring, substring.
+// "binary:VALUE"; also with binaryprefix, regexstring or substring.
 bool setComparatorProto(ComparatorProto* comparator, std::string_view arg);
 
-// How messages name the kinds of filters and comparators.
+// What messages call a kind of filter or comparator.
 std::string FilterId(uint32_t id);
 
 }  // namespace vexa::fs

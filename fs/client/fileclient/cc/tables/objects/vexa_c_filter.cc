@@ -15,7 +15,7 @@ struct FilterKind {
   std::string_view name;
   uint32_t id;
   size_t minArgs, maxArgs, step;
-  const char* counts;  // the same in words
+  const char* counts;  // the allowed numbers in words
   bool (*build)(const Args& args, std::string* state);
 };
 
@@ -23,7 +23,7 @@ namespace {
 
 constexpr size_t kAny = SIZE_MAX;
 
-// An empty argument leaves its field absent, here and below, unless something else is said.
+// Unless a comment says otherwise, an empty argument leaves its field unset.
 
 template <typename Filter>
 bool FillCompareOp(const std::string& op, Filter* filter) {
@@ -73,7 +73,7 @@ bool FillPrefix(const Args& args, Filter* filter) {
 bool Fill(const Args& args, ColumnPrefixFilterProto* filter) { return FillPrefix(args, filter); }
 bool Fill(const Args& args, PrefixFilterProto* filter) { return FillPrefix(args, filter); }
 
-// The flag of an end that isn't given is not looked at.
+// Ignores the flag of an end that isn't given.
 bool Fill(const Args& args, ColumnRangeFilterProto* filter) {
   bool inclusive;
   if (!args[0].empty()) {
@@ -89,7 +89,7 @@ bool Fill(const Args& args, ColumnRangeFilterProto* filter) {
   return true;
 }
 
-// Arguments after the fifth don't count.
+// Ignores arguments after the fifth.
 bool Fill(const Args& args, DependentColumnFilterProto* filter) {
   FillColumn(args, filter);
   filter->mutable_filtercomparator();
@@ -115,7 +115,7 @@ bool Fill(const Args& args, FirstKeyValueMatchingQualifiersFilterProto* filter) 
   return true;
 }
 
-// Pairs of a key and its mask, with a 0 or 1 for each byte.
+// Pairs of a key and its mask, which has a 0 or 1 for each byte of the key.
 bool Fill(const Args& args, FuzzyRowFilterProto* filter) {
   for (size_t i = 0; i < args.size(); i += 2) {
     const std::string &key = args[i], &mask = args[i + 1];
@@ -153,8 +153,8 @@ bool Fill(const Args& args, KeyOnlyFilterProto* filter) {
   return true;
 }
 
-// Each time the least of those that are left, where one that begins another one doesn't count as
-// less: "abc", "ab", "abb" give "abb", "abc", "ab".
+// Repeatedly takes the smallest of the remaining prefixes. A prefix of another one doesn't count as
+// smaller: "abc", "ab", "abb" give "abb", "abc", "ab".
 bool Fill(const Args& args, MultipleColumnPrefixFilterProto* filter) {
   std::vector<bool> taken(args.size());
   for (size_t first = 0; first < args.size();) {
@@ -290,7 +290,7 @@ void BuildFilterList(bool mustPassAll, std::vector<FilterMsg>* children, FilterM
 }
 
 void BuildFilterWrapper(FilterWrapper kind, FilterMsg* child, FilterMsg* filter) {
-  SkipFilterProto wrapper;  // the other one's message has the same field
+  SkipFilterProto wrapper;  // the message for WHILE has the same field
   wrapper.mutable_filter()->Swap(child);
   filter->set_id(FilterId(kind == FilterWrapper::kSkip ? 0xf3df8d05 : 0xa96ebe5a));
   wrapper.SerializeToString(filter->mutable_serializedstate());

@@ -11,13 +11,14 @@ class FilterMsg;
 
 struct FilterKind;
 
-// Null for a name that no text may use.
+// Null when filter texts can't use the name.
 const FilterKind* FindFilterKind(std::string_view name);
 
-// Turns the arguments into the message of the kind. False when they don't fit, with a trace.
+// Builds the filter's message from its arguments. When they don't fit, traces why and returns
+// false.
 bool BuildFilter(const FilterKind& kind, const std::vector<std::string>& args, FilterMsg* filter);
 
-// Filters around other filters, whose messages these two take.
+// Filters that contain other filters. They take over the messages of those.
 void BuildFilterList(bool mustPassAll, std::vector<FilterMsg>* children, FilterMsg* filter);
 enum class FilterWrapper { kSkip, kWhile };
 void BuildFilterWrapper(FilterWrapper kind, FilterMsg* child, FilterMsg* filter);

@@ -17,11 +17,11 @@ enum Operator { kOpen, kSkip, kWhile, kAnd, kOr };
 
 int Precedence(Operator op) { return op == kSkip || op == kWhile ? 1 : op == kAnd ? 2 : 3; }
 
-// Without a message: arguments that don't fit. That fails the text only if the filter is needed.
+// Empty when the arguments were wrong. That fails the text only if the filter is needed.
 using Operand = std::optional<FilterMsg>;
 
-// One pass over the text with a stack of operators and one of filters. An operator is applied when
-// one comes that binds less tightly.
+// Reads the text once, with a stack of operators and one of filters. Before an operator is pushed,
+// those on the stack that bind tighter are applied.
 class Parser {
  public:
   explicit Parser(std::string_view text) : text_(text) {}
@@ -30,7 +30,7 @@ class Parser {
     while (pos_ < text_.size()) {
       if (!Next()) return false;
     }
-    while (!operators_.empty()) {  // also a "(" that was left open
+    while (!operators_.empty()) {  // including a "(" that was never closed
       if (!Apply()) return false;
     }
     if (filters_.size() > 1) {
@@ -57,7 +57,8 @@ class Parser {
     return c == ')' ? Close() : TakeFilter();
   }
 
-  // An operator stands between blanks or parentheses; otherwise the word begins a filter's name.
+  // An operator stands between blanks or parentheses; otherwise the word is the beginning of a
+  // filter's name.
   bool At(std::string_view word) const {
     const size_t end = pos_ + word.size();
     if (end >= text_.size() || text_.substr(pos_, word.size()) != word) return false;
@@ -104,7 +105,7 @@ class Parser {
     return true;
   }
 
-  // A run of the same operator makes one list.
+  // Several filters joined by the same operator become one list.
   bool ApplyList(Operator op) {
     size_t count = 1;
     for (; !operators_.empty() && operators_.back() == op; ++count) operators_.pop_back();

@@ -8,9 +8,9 @@ namespace vexa::fs {
 
 class FilterMsg;
 
-// Makes the message that table servers know. SKIP and WHILE bind tighter than AND, and that tighter
-// than OR; parentheses group. False, after a trace, for a text that isn't a filter, without one for
-// an empty text.
+// Turns the text into the message that table servers understand. SKIP and WHILE bind tighter than
+// AND, which binds tighter than OR; parentheses group. Returns false for a text that isn't a
+// filter, with a trace, and for an empty text, without one.
 bool parseFilter(std::string_view text, FilterMsg* filter);
 
 }  // namespace vexa::fs

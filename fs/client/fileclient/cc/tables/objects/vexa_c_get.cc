@@ -23,7 +23,7 @@ int VexaCRead::setFilter(const StringRef& text) {
 
 int VexaCGet::setResult(const iovec& payload, const GetResponse_Row& row, bool isJson,
                         uint64_t schemaVn, Arena* arena, ParsedRow* work) {
-  // A get that is sent again may ask for another row.
+  // When a get is used again, it may have another row key.
   result = std::make_unique<VexaCResult>(rowKey, schemaVn);
   return result->extractResult(payload, row, isJson, arena, work);
 }

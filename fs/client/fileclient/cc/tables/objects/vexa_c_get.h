@@ -1,4 +1,4 @@
-// The C API's reads. Keys, names and columns stay the caller's.
+// The C API's reads. They don't copy keys, names and columns: these belong to the caller.
 #pragma once
 
 #include <memory>
@@ -8,14 +8,13 @@
 
 namespace vexa::fs {
 
-// What gets and scans have in common: the table, the columns and the filter. Unless told otherwise
-// they return one version of each cell.
+// What gets and scans have in common: the table, the columns and the filter. By default, they
+// return one version of each cell.
 struct VexaCRead {
   VexaCRead();
   ~VexaCRead();
 
-  // Takes a filter text in place of the last one. EINVAL for one that isn't a filter; then there
-  // is none.
+  // Replaces the filter. EINVAL when the text isn't a filter; the read then has none.
   int setFilter(const StringRef& text);
 
   StringRef tableName;
@@ -35,12 +34,12 @@ class VexaCGet final : public ApiCommonGet, public VexaCRead {
                 Arena* arena, ParsedRow* work) override;
   bool takesRowOnAnyThread() const override { return true; }
   void dropResult() override { result.reset(); }
-  // The result keeps what it needs itself.
+  // The result keeps the memory that it needs itself.
   void setAllocator(Arena* head) override { apiCommonFreeArenas(head); }
   Arena* getAllocator() override { return nullptr; }
 
   StringRef rowKey;
-  std::unique_ptr<VexaCResult> result;  // null until there is one; whoever wants it takes it
+  std::unique_ptr<VexaCResult> result;  // null until there is one; whoever needs it takes it
 };
 
 class VexaCScan final : public ApiCommonScan, public VexaCRead {
@@ -52,7 +51,7 @@ class VexaCScan final : public ApiCommonScan, public VexaCRead {
 
   StringRef startKey;
   StringRef stopKey;
-  uint32_t maxRows = 32768;  // of one step
+  uint32_t maxRows = 32768;  // for each step
 };
 
 }  // namespace vexa::fs

@@ -1,4 +1,4 @@
-// The C API's increments, and how a conditional update ended.
+// The C API's increments, and the outcome of conditional updates.
 #pragma once
 
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
@@ -14,7 +14,7 @@ class VexaCIncrement final : public VexaCMutation, public ApiCommonIncrement {
   StringRef getKey() override { return rowKey; }
   void encodeRowConstraintMsg(RowConstraint* message, bool isJson, bool isOndrel) override;
   void encodeIncDeltas(IncrementRequest* request) override;
-  // Also when some columns have failed, `result` has the new values of all.
+  // `result` has the new values of all columns, even if some have failed.
   int processResponse(const IncrementResponse& response) override;
 };
 

@@ -10,7 +10,7 @@
 namespace vexa::fs {
 namespace {
 
-// What the row-column format adds to a cell, about, and to a family.
+// Approximate size that the row-column format adds to each cell and family.
 constexpr size_t kCellOverhead = 15;
 constexpr size_t kFamilyOverhead = 1;
 
@@ -30,17 +30,17 @@ int EncodeDelete(RowColEncoder* encoder, const VexaCKeyValue& kv, bool exact) {
   return exact ? encoder->PutDeleteExact() : encoder->PutDelete();
 }
 
-// A later version of the same column goes with the one before it.
+// Whether `kv` is another version of the same column, to be encoded together with `before`.
 bool Continues(const VexaCKeyValue& before, const VexaCKeyValue& kv) {
   return kv.qualifier.equals(before.qualifier) && kv.ts <= before.ts;
 }
 
-// Whether only the version of the cell goes; else all up to it.
+// Whether it deletes only the cell's own version, not all older ones.
 bool IsExact(const VexaCKeyValue& kv, PutType type) {
   return kv.deleteColumn && type != TYPE_DELETE_COLUMN_ASYNC;
 }
 
-// The latest deletion of the whole family; null without one.
+// The latest deletion of the whole family, or null.
 const VexaCKeyValue* FamilyDeletion(const VexaCKeyValues& kvs, PutType type) {
   const VexaCKeyValue* latest = nullptr;
   for (const VexaCKeyValue& kv : kvs) {
@@ -52,7 +52,7 @@ const VexaCKeyValue* FamilyDeletion(const VexaCKeyValues& kvs, PutType type) {
 
 int EncodeDeletes(const VexaCKeyValues& kvs, PutType type, RowWriter* row) {
   if (const VexaCKeyValue* const family = FamilyDeletion(kvs, type)) {
-    // It covers the columns' own deletions; later ones have no place beside it.
+    // It includes the deletions of single columns. Later ones can't be encoded with it.
     for (const VexaCKeyValue& kv : kvs) {
       if (kv.ts > family->ts) return EINVAL;
     }

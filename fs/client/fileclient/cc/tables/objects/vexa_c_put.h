@@ -1,5 +1,5 @@
-// The C API's changes of rows. Keys, names, qualifiers and values stay the caller's, until the put
-// has called back.
+// The C API's changes of rows. They don't copy keys, names, qualifiers and values: these belong to
+// the caller and have to stay until the put has called back.
 #pragma once
 
 #include <memory>
@@ -21,22 +21,23 @@ struct VexaCMutation {
   StringRef nsName;
   StringRef rowKey;
   VexaCRowConstraint rc;                // the families with their cells
-  std::unique_ptr<VexaCResult> result;  // null until there is one; whoever wants it takes it
+  std::unique_ptr<VexaCResult> result;  // null until there is one; whoever needs it takes it
 };
 
 using putOrDeleteCB = void (*)(int status, void* cbParam);
 
-// A put, a delete or (TYPE_PUT_ROW) an append; a document, or a row that is encoded already.
+// A put, a delete or (TYPE_PUT_ROW) an append. It can also bring a document, or a row that is
+// already encoded.
 //
-// How the cells of a delete are meant depends on its type: TYPE_DELETE_COLUMN_ASYNC deletes the
-// versions of a column up to the cell's; so does TYPE_DELETE_EXACT_ASYNC, but where `deleteColumn`
-// is set only the one version. Cells without a qualifier stand for their family.
+// The type says what the cells of a delete mean. TYPE_DELETE_COLUMN_ASYNC deletes the cell's
+// version of a column and all older ones. So does TYPE_DELETE_EXACT_ASYNC, except that with
+// `deleteColumn` it deletes only that version. A cell without a qualifier means its whole family.
 class VexaCPut : public VexaCMutation, public ApiCommonPut {
  public:
   VexaCPut(const StringRef& key, PutType type);
   ~VexaCPut() override;
 
-  // 0, or EINVAL from puts that refuse some cells.
+  // 0, or EINVAL from puts that don't accept every cell.
   virtual int addCell(const StringRef& family, const StringRef& qualifier, const StringRef& value,
                       int64_t ts, bool deleteColumn);
 
@@ -60,18 +61,18 @@ class VexaCPut : public VexaCMutation, public ApiCommonPut {
   void setSchemaVn(uint64_t version) override { schemaVn = version; }
 
   PutType type;
-  int64_t timestamp = kRowColDefaultVersion;  // of the deletion of a whole row
-  bool needResult = false;                    // of an append
-  bool putExecuted = false;                   // of a put with a condition
+  int64_t timestamp = kRowColDefaultVersion;  // for deleting a whole row
+  bool needResult = false;                    // for an append
+  bool putExecuted = false;                   // for a put with a condition
   uint64_t schemaVn = 0;
   uint64_t minSnapId = 0;  // 0: none
 
-  // Of a document; its families have `jsonData` in place of cells.
+  // For a document. Its families have `jsonData` instead of cells.
   bool isJson = false;
-  TimeAndUniq userTimestamp;  // 0: the server's
+  TimeAndUniq userTimestamp;  // 0: the server's time
 
   std::unique_ptr<ARow> arow;
-  std::unique_ptr<MSIRowInfo> msiRowInfo;  // of an object's row
+  std::unique_ptr<MSIRowInfo> msiRowInfo;  // for the row of an object
 
   putOrDeleteCB vdbCb = nullptr;
   void* cbParam = nullptr;

@@ -14,10 +14,10 @@
 namespace vexa::fs {
 namespace {
 
-// A row that takes at least this part of a reply's memory keeps it; smaller ones are copied.
+// A row that takes at least 1/4 of a reply's memory keeps that memory; smaller rows are copied.
 constexpr size_t kKeepArenaShare = 4;
 
-// The bytes of all families; EPROTO when there are fewer than that, or more than offsets reach.
+// Adds up the bytes of all families. EPROTO when fewer are available, or offsets would overflow.
 template <typename Families>
 int FamiliesSize(const Families& families, size_t available, size_t* size) {
   *size = 0;
@@ -61,7 +61,7 @@ int VexaCResult::TakeRow(const StringRef& row, const Families& families, const S
   decoder.Init(&RowColToParsedRow, false);
   work->Clear();
   work->baseAddr = row.data();
-  std::vector<size_t> columnsEnd;  // of each family
+  std::vector<size_t> columnsEnd;  // by family
   columnsEnd.reserve(families.size());
   size_t offset = 0;
   for (const auto& family : families) {
@@ -108,7 +108,7 @@ int VexaCResult::TakeRow(const StringRef& row, const Families& families, const S
   }
   cells_ = cells_.first(numCells);
   if (numValues == work->vvalinfo.size()) return 0;
-  Clear();  // values that belong to no column
+  Clear();  // some values have no column
   return EBADMSG;
 }
 
@@ -151,7 +151,7 @@ int VexaCResult::extractResult(const StringRef& bytes, const CompressedRow& row,
                  work);
 }
 
-// Names and values go into memory of the result's own.
+// Copies names and values into the result's own memory.
 template <typename GetValue>
 int VexaCResult::TakeValues(const VexaCRowConstraint& columns, int numValues, int64_t ts,
                             GetValue getValue) {

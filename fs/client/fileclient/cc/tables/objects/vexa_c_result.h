@@ -1,4 +1,4 @@
-// A row that the table client has read, or what an increment or append has made of one.
+// A row that was read from a table, or the new values after an increment or append.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ namespace vexa::fs {
 class VexaCRowConstraint;
 struct TableSchema;
 
-// One cell, for the API's callers. Refers to the result.
+// One cell, for callers of the API. Its texts belong to the result.
 struct VexaCCell {
   StringRef row;
   StringRef family;
@@ -23,17 +23,18 @@ struct VexaCCell {
   int64_t ts = 0;
 };
 
-// Lives as long as somebody wants to read it, whatever becomes of the get, the scan or the client.
-// For that it copies its row's bytes; where the row is most of a reply, it keeps the reply's arena
-// instead. Only rows of change data stay the caller's. One thread at a time uses a result.
+// Stays valid as long as somebody keeps it, even after the get, the scan or the client is gone. So
+// it copies the bytes of its row, or keeps the whole reply's arena if the row is a large part of
+// that. Only for rows of change data, the bytes belong to the caller. Only one thread at a time may
+// use a result.
 class VexaCResult final : public ApiCommonResult {
  public:
   struct Cell {
     StringRef qualifier;
     StringRef value;
     int64_t ts;
-    bool isDelete;       // of this version and all older ones
-    bool isDeleteExact;  // of this one
+    bool isDelete;       // deletes this version and all older ones
+    bool isDeleteExact;  // deletes only this version
   };
   struct Family {
     int32_t id;
@@ -47,43 +48,44 @@ class VexaCResult final : public ApiCommonResult {
   VexaCResult(const VexaCResult&) = delete;
   VexaCResult& operator=(const VexaCResult&) = delete;
 
-  // Each of these fills the result anew. They return 0 or an error: EPROTO when lengths don't fit
-  // the bytes, EBADMSG for bytes that aren't a row. The result has no cells then.
+  // Each of these replaces the contents. They return 0 or an error, and then there are no cells:
+  // EPROTO when lengths don't fit the bytes, EBADMSG when the bytes aren't a row.
 
-  // A row of a get's reply. That of a JSON table isn't decoded: its families are parts of
-  // rowBuffer(), and there are no cells.
+  // A row from a get's reply. A row of a JSON table isn't decoded: it has no cells, and its
+  // families are parts of rowBuffer().
   int extractResult(const iovec& payload, const GetResponse_Row& row, bool isJson, Arena* arena,
                     ParsedRow* work);
   int parseScannedRow(const ScannedRow& row, ParsedRow* work, bool isJson) override;
-  // Change data: the key, then the families. Keeps the deletion of whole families, too.
+  // Change data: the key, then the families. Also keeps deletions of whole families.
   int extractResult(const StringRef& bytes, const CompressedRow& row, ParsedRow* work);
-  // New values of the columns that were asked for, in order. The first form returns the last error
-  // of a single column, and has the values all the same.
+  // The new values of the columns in `columns`, in their order. If single columns have failed, the
+  // first form returns the last of their errors, and still takes the values.
   int extractResult(const VexaCRowConstraint& columns, const IncrementResponse& response);
   int extractResult(const VexaCRowConstraint& columns, const AppendResponse& response);
 
-  // ENOMEM when the schema lacks one of the families; the others have their names.
+  // ENOMEM when some families aren't in the schema; the others still get their names.
   int populateFamilyNames(std::shared_ptr<const TableSchema> schema);
 
   const StringRef& rowKey() const { return rowKey_; }
   std::span<const Family> families() const { return families_; }
-  std::span<const Cell> cells() const { return cells_; }  // those of each family in turn
+  std::span<const Cell> cells() const { return cells_; }  // family by family
   const StringRef& rowBuffer() const { return rowBuffer_; }
 
-  // By its place in cells(); ERANGE behind the last one.
+  // `index` is that in cells(). ERANGE when there are fewer cells.
   int getCellAt(uint32_t index, VexaCCell* cell) const;
-  // The newest version of a column; ENOENT.
+  // The newest version of a column, or ENOENT.
   int getCell(int32_t familyId, const StringRef& qualifier, VexaCCell* cell) const;
 
-  uint64_t schemaVn;         // of the table, when the row was read or written
-  std::string msiVersionId;  // that the server gave to an object's row
+  uint64_t schemaVn;         // the table's, when the row was read or written
+  std::string msiVersionId;  // given by the server to the row of an object
 
  private:
   void Clear();
-  // Room for so many families and cells, which the caller sets, and returns that for `size` bytes.
+  // Allocates memory for the families and cells, which the caller fills, and `size` bytes, which it
+  // returns.
   char* NewMemory(size_t numFamilies, size_t numCells, size_t size);
   enum Wanted : uint8_t { kNoCells, kCells, kCellsAndFamilyDeletes };
-  // Copies `bytes`, of which the row is a part; without any the row stays where it is.
+  // Copies `bytes`, which contain the row. If they are empty, the row isn't copied.
   template <typename Families>
   int TakeRow(const StringRef& row, const Families& families, const StringRef& bytes, Wanted wanted,
               ParsedRow* work);
@@ -95,8 +97,8 @@ class VexaCResult final : public ApiCommonResult {
   StringRef rowBuffer_;
   std::span<Family> families_;
   std::span<Cell> cells_;
-  // What the members above refer to. A list of gets has many small results, so the memory of each
-  // is one piece: families, cells, bytes.
+  // The memory to which the members above refer. Families, cells and bytes share one allocation,
+  // because lists of gets have many small results.
   std::string ownKey_;
   std::unique_ptr<char[]> memory_;
   Arena* arena_ = nullptr;

@@ -24,7 +24,7 @@ void VexaCRowConstraint::addColumn(const StringRef& family, const StringRef& qua
   kvs.emplace_back().qualifier = qualifier;
 }
 
-// Most rows come sorted, and sorting takes memory.
+// Most rows come sorted, and sorting allocates memory.
 template <typename List, typename Before>
 static void SortIfNeeded(List* list, Before before) {
   if (std::is_sorted(list->begin(), list->end(), before)) return;

@@ -1,5 +1,5 @@
-// Column families with their columns: what a get or scan wants, and what a put, append or increment
-// brings. Names and values stay the caller's and are not copied.
+// Column families with their columns: what a get or scan wants, or what a put, append or increment
+// writes. Names and values aren't copied: they belong to the caller.
 #pragma once
 
 #include <cstdint>
@@ -11,16 +11,16 @@
 
 namespace vexa::fs {
 
-// A column, or one cell to write into it.
+// A column to read, or one cell to write.
 struct VexaCKeyValue {
   StringRef qualifier;
   StringRef value;
-  int64_t longValue = 0;  // of a counter, which has no other value
+  int64_t longValue = 0;  // for a counter, instead of `value`
   bool longValueSet = false;
   int64_t ts = kRowColDefaultVersion;
   bool deleteColumn = false;
 
-  // What is sent as the value. A counter's is its eight bytes.
+  // The bytes to send. For a counter, these are its eight bytes.
   StringRef Value() const {
     if (!longValueSet) return value;
     return {reinterpret_cast<const char*>(&longValue), sizeof longValue};
@@ -31,30 +31,30 @@ using VexaCKeyValues = std::vector<VexaCKeyValue, SpareAllocator<VexaCKeyValue>>
 
 struct VexaCColumnFamily {
   StringRef family;  // name
-  int32_t id = 0;    // 0 until somebody has looked it up by the name
+  int32_t id = 0;    // 0 until it has been looked up by name
   VexaCKeyValues kvs;
-  StringRef jsonData;  // of a document: the family's part, encoded
+  StringRef jsonData;  // for a document: the family's part, encoded
 };
 
 class VexaCRowConstraint final : public ApiCommonRowConstraint {
  public:
-  // The family of this name, which is added if need be.
+  // Finds the family, or adds it.
   VexaCColumnFamily& GetFamily(const StringRef& name);
-  // A column to read, once. Without a qualifier: all of the family.
+  // Adds a column to read, unless it is there. Without a qualifier: the whole family.
   void addColumn(const StringRef& family, const StringRef& qualifier);
 
-  // By the families' ids; in each by qualifier, and newest first. Then the versions of a column are
-  // encoded together.
+  // Sorts families by id, and their cells by qualifier with the newest first, so that the versions
+  // of a column are encoded together.
   void Sort();
 
-  // The families need their ids.
+  // The families must have their ids.
   void encodeRowConstraintMsg(RowConstraint* message, bool isJson, bool isOndrel) override;
 
   std::vector<VexaCColumnFamily, SpareAllocator<VexaCColumnFamily>> columnFamilies;
-  // The range of versions to read: the first one counts, the last doesn't. These have no bound.
+  // The versions to read, from `minStamp` up to but without `maxStamp`. By default, all.
   int64_t minStamp = INT64_MIN + 1;
   int64_t maxStamp = INT64_MAX;
-  bool setMaxVersions = false;  // whether `numVersions` counts
+  bool setMaxVersions = false;  // whether `numVersions` is used
   int32_t numVersions = 0;
 };
 

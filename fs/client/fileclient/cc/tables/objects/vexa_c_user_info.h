@@ -1,4 +1,4 @@
-// The user for whom a connection of the C API works.
+// The user for whom a connection of the C API acts.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace vexa::fs {
 
-// Filled while the connection is made, and only read from then on.
+// Filled while the connection is made; only read afterwards.
 class VexaCUserInfo final : public ApiCommonUserInfo {
  public:
   VexaCUserInfo(std::string userName, bool impersonated)
@@ -34,7 +34,7 @@ class VexaCUserInfo final : public ApiCommonUserInfo {
 
  private:
   const std::string userName_;
-  const bool impersonated_;  // else it is the user who runs the process
+  const bool impersonated_;  // otherwise it is the user who runs the process
   uid_t uid_ = 0;
   std::vector<gid_t> gids_;
   std::vector<uint8_t> message_;

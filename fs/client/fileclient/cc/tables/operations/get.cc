@@ -24,7 +24,7 @@ namespace {
 
 // Rows for one request.
 struct BatchedGetOp {
-  std::vector<uint32_t> gets;  // their places in the caller's list
+  std::vector<uint32_t> gets;  // indexes in the caller's list
   TabletRef tablet;
   TabletTries tries = {};
 };
@@ -36,17 +36,17 @@ class BatchedGet {
   int Run(std::vector<uint32_t> gets);
 
  private:
-  // Finds their tablets, and adds a request for each run of rows that are in the same one.
+  // Looks up their tablets, and adds a request for each run of rows in the same tablet.
   int Group(const std::vector<uint32_t>& gets, const TabletTries& tries,
             std::vector<BatchedGetOp>* ops);
   int Finish(BatchedGetOp op);
-  // Adds what has to be sent again to `todo`.
+  // Adds rows that have to be requested again to `todo`.
   int Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo);
   int TakeRows(const BatchedGetOp& op, const GetResponse& reply, const iovec& payload, Arena* arena,
                std::vector<BatchedGetOp>* todo);
   int Again(BatchedGetOp op, const TabletVerdict& verdict, std::vector<BatchedGetOp>* todo);
   int FillRequest(const BatchedGetOp& op, GetRequest* request);
-  // Whoever waits may run out of time meanwhile.
+  // Asked each time, because the caller may run out of time meanwhile.
   bool IsHard() const { return call_->inode->client()->mountMode().IsHard(); }
 
   GetCall* const call_;
@@ -163,10 +163,10 @@ int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const
   }
   for (auto& [status, gets] : failed) {
     BatchedGetOp part{.gets = std::move(gets), .tablet = op.tablet};
-    // The pauses grow only while nothing gets on.
+    // Pauses grow only while no rows arrive.
     if (!someCame) part.tries = op.tries;
     TabletVerdict verdict = JudgeRowStatus(status, IsHard(), clk::MonoMs(), &part.tries);
-    // A row that came alone, or with others of its kind, won't fit next time either.
+    // If all rows of a request were too large, sending it again won't help.
     if (status == EFBIG && part.gets.size() == numRows) verdict.step = TabletStep::kDone;
     if (verdict.step == TabletStep::kDone) {
       char key[128];
@@ -174,7 +174,7 @@ int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const
             call_->inode->name()->c_str(),
             DumpPrintableString(call_->gets[part.gets[0]]->getKey().view(), key, sizeof(key)),
             status);
-      // The documents' columns may have changed meanwhile: the caller begins anew.
+      // The documents' columns may have changed meanwhile, so the caller has to start again.
       if (status == EINVAL && call_->schema->json) return EAGAIN;
       call_->RowRefused(status);
       return status;

@@ -10,22 +10,21 @@ namespace vexa::fs {
 class ApiCommonGet;
 
 struct GetOptions {
-  bool shouldFlush = true;   // the caller's own buffered puts of these rows first
+  bool shouldFlush = true;   // first flush the caller's own buffered puts of these rows
   bool isChangelog = false;  // for a reader of changes
 };
 
-// Requests carry up to a hundred keys that follow each other in the list and lie in one tablet: for
-// long lists it pays to sort them. Several requests are under way at a time.
+// A request has up to a hundred keys that are next to each other in the list and in the same
+// tablet, so long lists should be sorted. Several requests are sent at a time.
 //
-// 0 when all gets have their results; a row that isn't there is an empty one. After an error none
-// of them has, unless one refused its own (setResult). `isOfRow`: whether the error is what a
-// server said of a single row; EFBIG: it's too large for any reply.
+// Returns 0 when all gets have their results; a missing row gives an empty result. After an error,
+// none has a result, unless one of them refused its row (setResult). `isOfRow`: whether the error
+// is a server's status for a single row; EFBIG means that the row is too large for any reply.
 int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const GetOptions& options,
                  bool* isOfRow = nullptr);
 
-// The same. Each request takes the keys of all tablets that its server has, so that keys which are
-// far apart cost fewer requests. Reads once more, as above, what didn't come that way.
-// Not for streams.
+// The same, but each request has the keys of all tablets on its server. So keys that are far apart
+// need fewer requests. Rows that can't be read that way are read again as above. Not for streams.
 int apiCommonMultiTabletGet(const std::vector<ApiCommonGet*>& gets, Inode* table, bool shouldFlush,
                             bool* isOfRow = nullptr);
 

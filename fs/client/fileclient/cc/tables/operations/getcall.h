@@ -1,4 +1,4 @@
-// What the requests of one call for rows have in common.
+// Shared by the requests of one call for rows.
 #pragma once
 
 #include <sys/uio.h>
@@ -16,25 +16,25 @@ namespace vexa::fs {
 
 class GetResponse_Row;
 
-// Lives on the stack of the call. Several threads send its requests, each for rows of its own. Gets
-// that can take a row on any thread have it at once; for the others they note where it has come to
-// lie, and the caller hands it over when all are done.
+// Lives on the stack of the call. Several threads send its requests, each for different rows. Gets
+// that can take a row on any thread receive it at once. For the others, this remembers where the
+// row is, and the caller delivers it when all requests are done.
 class GetCall {
  public:
   GetCall(const std::vector<ApiCommonGet*>& gets, Inode* inode);
   ~GetCall();
 
-  // Before anything else. 0 or an errno.
+  // Must be called first. 0 or an errno.
   int Begin() { return GetSchema(&table, &schema); }
-  // The caller's own puts of these rows are to be seen.
+  // Flushes the caller's own puts of these rows, so that the gets see them.
   void FlushPuts();
-  // Gives the gets their rows, if all have come. The result of the call; `isOfRow`, which may be
-  // null: whether it is that of a refused row.
+  // Delivers the rows, if all have arrived. Returns the result of the call. `isOfRow`, which may be
+  // null: whether it is the status of a refused row.
   int End(int err, bool* isOfRow);
 
   // ---- Any thread
 
-  // For one reply and its rows. Stays until the results are taken, or the call has failed.
+  // For one reply and its rows. Kept until the results are taken or the call has failed.
   Arena* NewArena();
   // Keeps a reply until the end.
   template <typename Reply>
@@ -45,7 +45,8 @@ class GetCall {
     replies_.push_back(std::move(reply));
     return result;
   }
-  // Of this get; one thread at a time has it. `work` is the thread's own.
+  // Sets the row of this get. Only one thread at a time handles a get. `work` belongs to the
+  // thread.
   void SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payload, Arena* arena,
               ParsedRow* work);
   void RowRefused(int status) { refusedRow_ = status; }
@@ -54,28 +55,28 @@ class GetCall {
   const std::vector<ApiCommonGet*>& gets;
   Inode* const inode;
   Table& table;
-  std::shared_ptr<const TableSchema> schema;  // since Begin
+  std::shared_ptr<const TableSchema> schema;  // set by Begin
 
  private:
   struct FoundRow {
-    const GetResponse_Row* row = nullptr;  // null once the get has it
+    const GetResponse_Row* row = nullptr;  // null after the get has received it
     iovec payload = {};
     Arena* arena = nullptr;
   };
   void SetResult(uint32_t get, const FoundRow& found, ParsedRow* work);
   int SetResults();
 
-  std::vector<FoundRow> rows_;      // for each get
-  std::atomic<int> refused_{0};     // the last error of a get that didn't take its row
-  std::atomic<int> refusedRow_{0};  // the last one's status
+  std::vector<FoundRow> rows_;      // one for each get
+  std::atomic<int> refused_{0};     // the last error of a get that refused its row
+  std::atomic<int> refusedRow_{0};  // the last status of a row that a server refused
   std::atomic<bool> updateSchema_{false};
   Mutex mtx_;  // innermost
   std::vector<std::unique_ptr<MessageLite>> replies_ VEXA_GUARDED_BY(mtx_);
   Arena* arenaList_ VEXA_GUARDED_BY(mtx_) = nullptr;
 };
 
-// Reads these rows of the call, given by their places in its list, with requests of one tablet
-// each. 0, or an error as apiCommonGet returns it.
+// Reads these rows of the call, given by their indexes in its list, with one tablet per request.
+// Returns 0, or an error as from apiCommonGet.
 int GetByTablet(GetCall* call, std::vector<uint32_t> gets, bool isChangelog);
 
 }  // namespace vexa::fs

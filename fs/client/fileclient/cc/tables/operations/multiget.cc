@@ -24,31 +24,31 @@ namespace {
 // The keys of one tablet inside a request.
 struct SingleGetForMultiTabletOp {
   TabletRef tablet;
-  std::vector<uint32_t> gets;  // their places in the caller's list
+  std::vector<uint32_t> gets;  // indexes in the caller's list
 };
 
 struct MultiTabletGetOp {
   MultiTabletGetRequest request;
-  std::vector<SingleGetForMultiTabletOp> parts;  // as in the request
+  std::vector<SingleGetForMultiTabletOp> parts;  // in the order of the request
   size_t totalRows = 0;
   RpcBinding* server = nullptr;
-  std::vector<uint32_t> failed;  // those that have to be read in another way
+  std::vector<uint32_t> failed;  // have to be read with GetByTablet
 };
 
 class MultiTabletGet {
  public:
   explicit MultiTabletGet(GetCall* call) : call_(call) {}
 
-  // Returns those that it couldn't read, in their order.
+  // Returns the ones that it couldn't read, in order.
   std::vector<uint32_t> Run();
 
  private:
-  // Constraint and filter hold for all keys of a request.
+  // All keys of a request have the same constraint and filter.
   using Bindings = const std::vector<RpcBinding*>*;
   using GroupKey = std::tuple<Bindings, std::string, std::string>;
   struct Group {
-    MultiTabletGetOp* op = nullptr;  // the one that takes keys
-    uint32_t turn = 0;               // each request of a server takes another connection
+    MultiTabletGetOp* op = nullptr;  // the request to which keys are added
+    uint32_t turn = 0;               // so that a server's requests use its connections in turn
   };
 
   int Add(uint32_t get);
@@ -61,7 +61,7 @@ class MultiTabletGet {
   std::vector<std::unique_ptr<MultiTabletGetOp>> ops_;
   std::map<GroupKey, Group> groups_;
   TabletRef tablet_;             // of the last key
-  Bindings bindings_ = nullptr;  // of its server
+  Bindings bindings_ = nullptr;  // the connections to its server
 };
 
 int MultiTabletGet::Add(uint32_t i) {
@@ -124,13 +124,13 @@ void MultiTabletGet::Send(MultiTabletGetOp* op) {
   const int err =
       DBMultiTabletGetRPC(call_->inode, op->request, reply, &payloads, arena, op->server);
   if (reply->schemaversionold()) call_->SchemaIsOld();
-  if (err && err != ENOSYS) {  // which is how older servers answer
+  if (err && err != ENOSYS) {  // older servers don't support it
     TRACE(ApiCommon, ERROR, "Error in DBMultiTabletGetRPC for table %s error: %s (%d)",
           call_->inode->name()->c_str(), STRERROR(err), err);
   }
   for (size_t i = 0; i < op->parts.size(); ++i) {
     const SingleGetForMultiTabletOp& part = op->parts[i];
-    // Nothing is said of the keys whose responses are missing.
+    // Responses may be missing; then these keys have to be read again.
     if (i >= payloads.size() ||
         !TakeRows(part, reply->responses(static_cast<int>(i)), payloads[i], arena, &op->failed)) {
       op->failed.insert(op->failed.end(), part.gets.begin(), part.gets.end());

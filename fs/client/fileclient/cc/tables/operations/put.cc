@@ -35,7 +35,7 @@ int PutRows(std::vector<ApiCommonPut*>* puts, Inode* table, TablePuts* buffers, 
   return 0;
 }
 
-// The puts of one row, until buffers have taken them.
+// Collects the puts of one row for the buffers.
 class RowMutation {
  public:
   explicit RowMutation(std::vector<ApiCommonPut*>* puts) : puts_(puts) {}
@@ -83,7 +83,7 @@ class RowMutation {
   std::vector<ApiCommonPut*>* const puts_;
   std::vector<ApiCommonPut*> taken_;
   std::vector<size_t> places_;  // in the caller's list
-  size_t size_ = 0;             // of all
+  size_t size_ = 0;             // of all puts
 };
 
 int PutMutation(std::vector<ApiCommonPut*>* puts, Inode* table, TablePuts* buffers,
@@ -111,7 +111,7 @@ int apiCommonPutOrDelete(std::vector<ApiCommonPut*>* puts, Inode* table,
   int err = options.isRowMut ? PutMutation(puts, table, &buffers, wanted)
                              : PutRows(puts, table, &buffers, wanted);
   if (options.shouldFlush) {
-    // Also the rows that came before one that failed.
+    // If a row has failed, this still flushes the ones before it.
     const int flushErr = buffers.FlushSpecificPutBuffers(&batch, options.shouldBlock);
     if (err == 0) err = flushErr;
   }

@@ -31,7 +31,7 @@ void TraceRowFailure(const RowCallName& name, int err) {
 
 // ---- Check and put
 
-// What is to be done with the row.
+// Fills in the change to make.
 static int FillMutation(ApiCommonPut* put, bool isJson, CheckAndPutRequest* request) {
   const std::string& key = request->key();
   const bool isDelete = IsRowDelete(put->getType());

@@ -1,9 +1,9 @@
-// Changes of single rows that take effect at once, past the put buffers.
+// Changes of single rows that take effect at once, without the put buffers.
 //
 // The functions wait, and follow the row when its tablet moves. They return 0 or an errno.
 //
-// When an answer is lost the request is sent again, though the server may have applied it: then an
-// increment or append counts twice, and a condition may fail because of the change that it allowed.
+// When an answer is lost, the request is sent again, though the server may have applied it. Then an
+// increment or append counts twice, and a condition may fail because of the change that it guarded.
 #pragma once
 
 #include <cstdint>
@@ -20,16 +20,16 @@ class ApiCommonPut;
 class ApiCommonRowConstraint;
 class ApiCommonUpdateAndGet;
 
-// `shouldFlush` of all of them: the caller's own buffered puts of the row go first.
+// `shouldFlush`, in all of them: first flush the caller's own buffered puts of the row.
 
-// The cell that is looked at, and what it has to hold. Parts that aren't given aren't sent.
+// The cell to check, and the value that it must have. Parts that aren't set aren't sent.
 struct CellCondition {
   StringRef key = {};
   std::optional<int32_t> family = {};
   std::optional<StringRef> column = {};
   std::optional<StringRef> value = {};
 };
-// Puts cells into the row, or deletes all of it, if the condition holds: then the put hears of it
+// If the condition holds, puts cells into the row or deletes the whole row, and tells the put
 // (setStatus). Not for buffered puts.
 int apiCommonCheckAndPutOrDeleteRPC(ApiCommonPut* put, Inode* table, bool shouldFlush,
                                     const CellCondition& condition);
@@ -44,11 +44,12 @@ int apiCommonAppend(ApiCommonPut* put, Inode* table, bool shouldFlush, bool need
 
 struct RowCondition {
   StringRef key = {};
-  bool checkForNonExist = false;              // nothing may be left of the columns that are checked
-  ApiCommonRowConstraint* columns = nullptr;  // those
+  bool checkForNonExist = false;              // the checked columns must not exist
+  ApiCommonRowConstraint* columns = nullptr;  // the columns to check
   StringRef filter = {};                      // a serialized FilterMsg; empty: none
 };
-// The first put hears whether the condition held (setStatus), also after an error.
+// Tells the first put whether the condition held and the change was made (setStatus), even after an
+// error.
 int apiCommonUpdateAndGetRPC(const std::vector<ApiCommonPut*>& puts, Inode* table, bool shouldFlush,
                              const RowCondition& condition, bool isChangelog);
 
@@ -56,15 +57,15 @@ int apiCommonUpdateAndGetRPC(const std::vector<ApiCommonPut*>& puts, Inode* tabl
 struct DocumentUpdate {
   struct Part {
     uint32_t family;
-    StringRef record;  // encoded; empty: deletes what the family has of the document
+    StringRef record;  // encoded; empty: delete the family's part of the document
   };
 
   StringRef key = {};
   std::vector<Part> parts = {};
   StringRef condition = {};       // a serialized FilterMsg
   StringRef readConstraint = {};  // a serialized RowConstraint; empty: none
-  bool isDelete = false;          // of the document
-  bool isMutationRecord = false;  // the parts change the document and don't replace it
+  bool isDelete = false;          // delete the document
+  bool isMutationRecord = false;  // the parts change the document instead of replacing it
   bool isChangelog = false;
 };
 int apiCommonUpdateAndGetRPC(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush,

@@ -1,4 +1,4 @@
-// The common way of all changes of single rows.
+// Shared by all changes of single rows.
 #pragma once
 
 #include <cerrno>
@@ -8,18 +8,18 @@
 
 namespace vexa::fs {
 
-// Which one it is, for traces.
+// The operation, for traces.
 struct RowCallName {
   const char* operation;
   Inode* table;
 };
 
-// Sends the caller's own buffered puts of this row, and waits for them.
+// Flushes the caller's own buffered puts of this row, and waits for them.
 void FlushRow(Inode* table, const StringRef& key);
 void TraceRowFailure(const RowCallName& name, int err);
 
-// `send(tablet)` sends the request to where the row is now, and returns 0 or an error. A newer
-// schema is fetched when one of the replies told of it, however the call has ended.
+// Calls `send(tablet)` to send the request to the row's present tablet; it returns 0 or an error.
+// If a reply said that the schema is old, fetches a newer one at the end, even after an error.
 template <typename Request, typename Reply, typename Send>
 int CallForRow(const RowCallName& name, const StringRef& key, Request* request, Reply* reply,
                Send send) {

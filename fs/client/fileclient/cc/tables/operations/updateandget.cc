@@ -19,14 +19,14 @@
 namespace vexa::fs {
 namespace {
 
-// What became of the request, and of its row when there was an answer.
+// The result of the request, and the row's status if there was an answer.
 struct UpdateOutcome {
   int err = 0;
   int status = 0;
 };
 
-// Sends an update until the row's status is final: the server may be busy with the row, or have
-// split its tablet just now. The latter is left to the caller, who looks the tablet up.
+// Sends an update until the row's status is final, because the server may be busy with the row. If
+// its tablet has been split, returns ERANGE, and the caller looks up the new tablet.
 class RowUpdate {
  public:
   explicit RowUpdate(VexClient* client) : client_(*client) {}
@@ -97,7 +97,7 @@ int FillUpdate(const DocumentUpdate& update, UpdateAndGetRequest_RowWithConditio
   payload->AddBytes(condition.data(), condition.size());
   row->set_ismutation(update.isMutationRecord);
   row->set_filtermsglength(static_cast<uint32_t>(condition.size()));
-  // Unlike those of binary rows, they cover the condition.
+  // Length and checksum include the condition, unlike those of binary rows.
   change->set_payloadlength(static_cast<uint32_t>(payload->bytesCopied()));
   change->set_crc(payload->ComputeCRC(0));
 
@@ -110,7 +110,7 @@ int FillUpdate(const DocumentUpdate& update, UpdateAndGetRequest_RowWithConditio
   return EINVAL;
 }
 
-// The status of the row, as errors are told for documents.
+// Converts the row's status into the error that is reported for documents.
 int JudgeDocument(const UpdateAndGetResponse_Row& row) {
   const int status = row.update_status();
   const bool held = row.condition_status() == 0;
@@ -144,7 +144,7 @@ int UpdateDocument(ApiCommonUpdateAndGet* object, Inode* table, bool shouldFlush
               table->name()->c_str(), reply.rows_size());
         return {.err = EINVAL};
       }
-      // Also when it held: a former try may have told otherwise.
+      // Called even when the condition held, because an earlier try may have reported the opposite.
       object->setConditionSuccess(reply.rows(0).condition_status() == 0);
       return {.status = JudgeDocument(reply.rows(0))};
     });

@@ -19,7 +19,7 @@
 namespace vexa::fs {
 
 constexpr int64_t kBusyMs = 20'000;
-constexpr int kMostBusy = 6;  // then its file may be what the server can't cope with
+constexpr int kMostBusy = 6;  // then the server may be unable to read this file
 
 SpillVerdict JudgeSpillStatus(int status, bool hard, int64_t nowMs, BulkLoadSpill* spill) {
   switch (status) {
@@ -31,7 +31,7 @@ SpillVerdict JudgeSpillStatus(int status, bool hard, int64_t nowMs, BulkLoadSpil
       return {.step = SpillStep::kRewrite};
     case ERANGE:
     case ESTALE:
-    case EBADFD: {  // the tablet holds only a part of the rows, or can't read the file
+    case EBADFD: {  // the tablet has only a part of the rows, or can't read the file
       const int moved = status == EBADFD ? ERANGE : status;
       const TabletVerdict tablet = JudgeTabletReply(moved, hard, nowMs, &spill->tries);
       if (tablet.step == TabletStep::kDone) return {.step = SpillStep::kFail};
@@ -51,13 +51,13 @@ struct SpillStatus {
   std::string splitKey = {};
 };
 
-// One after the other, for the spills that a worker has.
+// Imports a worker's spills one request after the other.
 class Importer {
  public:
   Importer(BulkLoad* load, const std::function<bool(int64_t)>& pause)
       : load_(load), client_(*load->table->client()), pause_(pause) {}
 
-  // The next request: spills of one tablet.
+  // Sends the next request, with spills of one tablet.
   int ImportSome(SpillList* spills);
 
  private:
@@ -100,7 +100,8 @@ int Importer::SendSegments(const SpillList& sent, std::vector<SpillStatus>* stat
   Describe(tablet, &request);
   for (const auto& spill : sent) spill->AddSpillImportInfo(request.add_segments());
   int err = SendSegmentImportRequest(client_, tablet, request, &reply);
-  // Some of the rows may be there, so the load has to begin anew; but it needn't ask the old place.
+  // Some rows may already be stored, so the load has to be started again. The refresh lets it use
+  // the tablet's new place.
   if (err == ESTALE) sent.front()->RefreshTablet({});
   if (!err && static_cast<size_t>(reply.segments_size()) != sent.size()) err = EPROTO;
   if (err) return Failed(*sent.front(), err);

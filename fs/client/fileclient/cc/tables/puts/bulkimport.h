@@ -12,25 +12,25 @@ namespace vexa::fs {
 
 enum class SpillStep : uint8_t {
   kDone,     // the server has the rows
-  kFail,     // and the load with it
-  kSend,     // once more
+  kFail,     // the whole load fails
+  kSend,     // send it again
   kRefresh,  // ... to another tablet
-  kRewrite,  // ... in a new file, or in two if the server says where to part it
+  kRewrite,  // ... in a new file, or in two if the server says where to split it
 };
 struct SpillVerdict {
   SpillStep step = SpillStep::kDone;
   int64_t delayMs = 0;        // before the step
-  TabletVerdict tablet = {};  // why the tablet has to be found again
+  TabletVerdict tablet = {};  // why the tablet has to be looked up again
 };
 
-// `status` is what a server has answered for the spill, which counts its tries. `hard` is the mount
-// mode: a soft mount gives up after a minute of moves.
+// `status` is the server's answer for the spill, which counts its tries. `hard` is the mount mode:
+// with a soft mount, the load fails when the tablet has moved for a minute.
 SpillVerdict JudgeSpillStatus(int status, bool hard, int64_t nowMs, BulkLoadSpill* spill);
 
 // ----
 
-// Waits. Returns 0 when the servers have taken all spills over, or the error with which the load
-// fails. `pause` returns false when it has failed meanwhile.
+// Waits. Returns 0 when the servers have taken over all spills, or the error with which the load
+// fails. `pause` returns false if the load has failed meanwhile.
 int ImportSpills(BulkLoad* load, SpillList spills, const std::function<bool(int64_t ms)>& pause);
 
 }  // namespace vexa::fs

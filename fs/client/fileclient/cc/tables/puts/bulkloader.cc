@@ -132,7 +132,7 @@ int BulkLoader::FinishBulkLoad() {
   return err;
 }
 
-// The first one counts.
+// Only the first error is kept.
 void BulkLoader::UpdateSavedError(int err) {
   if (!err) return;
   MutexLock lock(mtx_);

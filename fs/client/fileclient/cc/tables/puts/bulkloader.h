@@ -1,6 +1,6 @@
-// Loads many rows into a table without going through its puts: they are written to files, which the
-// table's servers take over. Far fewer requests, but the rows have to come in the order of their
-// keys, and are there for good only when the load has ended.
+// Loads many rows into a table without its put buffers: they are written to files, which the
+// table's servers take over. This takes far fewer requests, but the rows must come in the order of
+// their keys, and are only stored for certain when the load has ended.
 //
 //   BulkLoader loader;
 //   int err = loader.Init(table, uuid);
@@ -25,17 +25,17 @@ namespace vexa::fs {
 
 // How a load divides its rows, and how many may wait.
 struct BulkLoadSizes {
-  uint64_t flushSize;      // bytes from which a spill takes no more rows
-  size_t numSpillsToLoad;  // that are handed over at once
-  size_t maxFlushPending;  // closed ones that wait for a worker
+  uint64_t flushSize;      // a spill of this size takes no more rows
+  size_t numSpillsToLoad;  // how many are handed over at once
+  size_t maxFlushPending;  // how many closed spills may wait for a worker
   uint32_t numWorkers;
 };
-// `queueSizeMB`: what may wait, roughly; 0 or less: as usual.
+// `queueSizeMB`: roughly how much may wait; 0 or less: the default.
 BulkLoadSizes BulkLoadSizesFor(int queueSizeMB, bool isIncremental);
 
-// One thread brings the rows. Workers write and import them, all for the user of that thread at
-// Init. The first error ends the load: later rows are dropped, and FinishBulkLoad returns it. What
-// servers have taken over by then stays in the table.
+// One thread appends the rows. Workers write and import them, for the user of the thread that
+// called Init. The first error ends the load: later rows are dropped, and FinishBulkLoad returns
+// the error. Rows that servers have taken over before that stay in the table.
 class BulkLoader {
  public:
   BulkLoader() = default;
@@ -43,13 +43,13 @@ class BulkLoader {
   BulkLoader(const BulkLoader&) = delete;
   BulkLoader& operator=(const BulkLoader&) = delete;
 
-  // Once. `uuid` is that of the table for which the puts were made, and may be empty. Waits for
+  // Call it once. `uuid` is that of the table for which the puts were made; may be empty. Waits for
   // servers. EINVAL for a table that can't be loaded.
   int Init(Inode* table, const StringRef& uuid);
-  // Copies the row. Waits while too many others do. EINVAL unless its key is greater than that of
-  // the row before; 0 once the load has failed.
+  // Copies the row. Waits while too many rows are waiting. EINVAL unless its key is greater than
+  // the one before; 0 after the load has failed.
   int AppendRow(const BulkLoadRow& row);
-  // Until all rows have arrived.
+  // Waits until all rows are in the table.
   int FinishBulkLoad();
 
  private:
@@ -64,9 +64,9 @@ class BulkLoader {
   bool AwaitWork();
   int WriteSpills();
   int ImportWritten();
-  // Others come with the next request, unless there is none on its way.
+  // Spills are imported together. But when no import is running, a single one is enough.
   bool MayImport() const VEXA_REQUIRES(mtx_);
-  // For a worker. False when the load has failed meanwhile.
+  // Lets a worker sleep. False if the load has failed meanwhile.
   bool Pause(int64_t ms);
 
   void UpdateSavedError(int err);
@@ -75,21 +75,21 @@ class BulkLoader {
   BulkLoad load_;
   BulkLoadSizes sizes_ = {};
 
-  // Of the thread that brings the rows.
+  // Only for the thread that appends the rows.
   std::unique_ptr<BulkLoadSpill> currentSpill_;
   bool gotFirstSpill_ = false;
   std::optional<std::string> prevRowKey_;
 
-  std::atomic<int> savedErr_{0};  // set under the lock
+  std::atomic<int> savedErr_{0};  // set with mtx_ held
 
   Mutex mtx_;
-  CondVar work_;                                      // for workers
-  CondVar room_;                                      // in flushPendingList_
-  CondVar failed_;                                    // or a worker has ended
+  CondVar work_;                                      // signals work for workers
+  CondVar room_;                                      // signals room in flushPendingList_
+  CondVar failed_;                                    // signals a failure or the end of a worker
   SpillList flushPendingList_ VEXA_GUARDED_BY(mtx_);  // to be written
   SpillList loadPendingList_ VEXA_GUARDED_BY(mtx_);   // to be imported
   bool isEndCalled_ VEXA_GUARDED_BY(mtx_) = false;
-  uint32_t numActiveRpcs_ VEXA_GUARDED_BY(mtx_) = 0;  // workers that import
+  uint32_t numActiveRpcs_ VEXA_GUARDED_BY(mtx_) = 0;  // workers that are importing
   uint32_t numWorkers_ VEXA_GUARDED_BY(mtx_) = 0;
   int64_t lastPrintMs_ VEXA_GUARDED_BY(mtx_) = 0;
 };

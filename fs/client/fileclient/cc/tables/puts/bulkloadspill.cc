@@ -100,7 +100,7 @@ int BulkLoadSpill::Split(const StringRef& key, Halves* halves) const {
     int family;
     StringRef value;
     for (SpillKeyFamilyDataIterator values(spill_, row); values.GetNext(&family, &value);) {
-      DBTimeRange times;  // of a half not all are known, so it has those of the whole
+      DBTimeRange times;  // the halves' own times aren't all known, so they get those of the whole
       for (const Spill::FamilyWriter& f : spill_.families()) {
         if (f.family.id == family && !f.anyTime) times = f.timeRange;
       }
@@ -156,7 +156,7 @@ int BulkLoadSpill::WriteToFile() {
   return 0;
 }
 
-// What lies together and is compressed alike is written at once.
+// Writes adjacent regions with the same compression together.
 int BulkLoadSpill::WriteRegions(std::span<const SpillWriteRegion> regions) {
   constexpr uint64_t kBlock = 8192;
   for (size_t next = 0; next < regions.size();) {

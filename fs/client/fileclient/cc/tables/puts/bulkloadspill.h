@@ -1,5 +1,5 @@
-// The rows of a bulk load for one tablet: gathered in memory, written to a file in the tablet's
-// container, and described to its server, which takes the file over.
+// The rows of a bulk load for one tablet. They are collected in memory, written to a file in the
+// tablet's container, and described to its server, which takes over the file.
 #pragma once
 
 #include <array>
@@ -29,29 +29,29 @@ struct BulkLoadRow {
   struct FamilyInfo {
     int id = 0;
     StringRef data;         // in the row-column format
-    DBTimeRange timeRange;  // of its cells; empty: not known
+    DBTimeRange timeRange;  // of its cells; empty: unknown
   };
 
   StringRef key;
   std::span<const FamilyInfo> famInfos;
 };
 
-// What all parts of a load share. Only the counts change once it has begun.
+// Shared by all parts of a load. Once it has started, only the counts change.
 struct BulkLoad {
   BulkLoad();
   ~BulkLoad();
 
   InodeRef table;
   bool isJson = false;
-  // The table is in use, so it gets its rows in files that are sorted for good, one for each
-  // partition of a tablet. Else it takes no other rows until it has all of these.
+  // True when the table is in use. Then its rows come in fully sorted files, one for each partition
+  // of a tablet. Otherwise the table takes no other rows until the load has ended.
   bool isIncremental = false;
   std::vector<SpillFamily> families;
   std::string uuid;
   IdentityRef user;
   std::unique_ptr<CredentialsMsg> creds;
 
-  // Of spills. Loads share them, and those that follow each other find them ready.
+  // Memory for spills. Shared by all loads, and kept for a while for the next one.
   std::shared_ptr<PageStock> pages;
 
   struct Counts {
@@ -62,30 +62,33 @@ struct BulkLoad {
   Counts counts;
 };
 
-// Belongs to one thread at a time: to the one that brings the rows, then to a worker. What returns
-// an int returns 0 or an error.
+// Used by one thread at a time: first by the one that appends the rows, then by a worker. Functions
+// that return an int return 0 or an error.
 class BulkLoadSpill {
  public:
-  // For the tablet that holds the key. Rows from this key on may come, in ascending order.
+  // Creates a spill for the tablet that holds the key. It takes rows from this key on, in ascending
+  // order.
   static int Create(BulkLoad* load, const StringRef& key, std::unique_ptr<BulkLoadSpill>* spill);
   ~BulkLoadSpill();
 
   bool IsKeyInSpill(const StringRef& key) const {
     return maxAllowedKey_.empty() || key.lt(maxAllowedKey_);
   }
-  // EINVAL for families that the table doesn't have, or that come twice.
+  // EINVAL when the table doesn't have a family, or a family comes twice.
   int AppendRow(const BulkLoadRow& row);
   uint64_t Size() const { return spill_.size(); }
   StringRef firstKey() const { return spill_.rows().front().key; }
   StringRef lastKey() const { return spill_.rows().back().key; }
 
-  // A new file each time. The data may still be on its way when it returns; then FlushFile waits.
+  // WriteToFile creates a new file each time. It may return before all data is written; FlushFile
+  // waits for that.
   int WriteToFile();
   int FlushFile();
 
-  // After the server has said that its tablet doesn't fit any more.
+  // To be called when the server has said that the tablet doesn't fit any more.
   int RefreshTablet(const TabletVerdict& why);
-  // Two spills with the rows below and from the key, which lies behind the first one.
+  // Divides the rows into those before the key and those from it on. The key must be greater than
+  // the first row's.
   using Halves = std::array<std::unique_ptr<BulkLoadSpill>, 2>;
   int Split(const StringRef& key, Halves* halves) const;
 
@@ -94,9 +97,9 @@ class BulkLoadSpill {
   void AddSpillImportInfo(ImportSegment* segment) const;
   void AddBucketImportInfo(ImportBucketRequest* request) const;
 
-  bool isFirstSpill = false;  // of the whole load
+  bool isFirstSpill = false;  // the first one of the whole load
 
-  // Of its import.
+  // For its import.
   int numBusy = 0;
   TabletTries tries;
 
@@ -109,11 +112,11 @@ class BulkLoadSpill {
   BulkLoad* const load_;
   Spill spill_;
   Fid tabletFid_;
-  std::string maxAllowedKey_;  // no key from here on; empty: all
+  std::string maxAllowedKey_;  // keys must be less than this; empty: no limit
   Fid spillFid_;
-  InodeRef spillInode_;  // while data is on its way
+  InodeRef spillInode_;  // set while data is being written
   int64_t totalNumLogicalBlocks_ = 0;
-  std::unique_ptr<SpillMapEntry> mapEntry_;  // of the file
+  std::unique_ptr<SpillMapEntry> mapEntry_;  // describes the file
 };
 using SpillList = std::deque<std::unique_ptr<BulkLoadSpill>>;
 

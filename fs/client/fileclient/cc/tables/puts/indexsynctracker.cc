@@ -19,7 +19,7 @@ namespace {
 
 constexpr int64_t kFirstPauseMs = 300, kLongestPauseMs = 5000;
 
-// Those of a client that haven't ended.
+// The running trackers of a client.
 class IndexSyncTrackers final : public ClientExtension {  // VexClient::kIndexSync
  public:
   static IndexSyncTrackers& Of(VexClient& client) {
@@ -39,7 +39,7 @@ class IndexSyncTrackers final : public ClientExtension {  // VexClient::kIndexSy
     for (const auto& tracker : all) tracker->Abort();
   }
 
-  // False when the client closes.
+  // False when the client is closing.
   bool Add(std::shared_ptr<TabletSyncStateTracker> tracker) {
     MutexLock lock(mtx_);
     if (!isClosing_) trackers_.insert(std::move(tracker));
@@ -85,7 +85,7 @@ TabletSyncStateTracker::TabletSyncStateTracker(Inode* table, ApiCommonIndexSyncS
       tries_(tries),
       waitIntervalMs_(kFirstPauseMs) {}
 
-// ---- What is known
+// ---- Results
 
 bool TabletSyncStateTracker::HasIndexes() const {
   return replicaCaughtUp_ || (minReplTs_ && *minReplTs_ >= maxPutTs_);
@@ -118,7 +118,7 @@ int64_t TabletSyncStateTracker::EstimatedWaitMs() {
 void TabletSyncStateTracker::RunAfter(int64_t ms) {
   self_ = shared_from_this();
   step_.cb = [](void* arg, int) {
-    // It may have been aborted, and nobody else may have it any more.
+    // It may have been aborted, and this may be the last reference.
     const auto tracker = std::move(static_cast<TabletSyncStateTracker*>(arg)->self_);
     tracker->CheckTabletSyncState();
   };
@@ -179,7 +179,7 @@ int64_t TabletSyncStateTracker::TakeReply(int err, const TabletBucketReplTimeRes
 }
 
 void TabletSyncStateTracker::End() {
-  // The client may close as soon as this isn't busy any more.
+  // Must come first, because the client may close as soon as this isn't busy any more.
   IndexSyncTrackers::Of(*table_->client()).Remove(shared_from_this());
   table_.reset();
   MutexLock lock(mtx_);

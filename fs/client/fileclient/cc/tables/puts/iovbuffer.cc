@@ -76,7 +76,7 @@ int IovBuffer::AddRow(ApiCommonPut* put, RowWriter* writer, CompressedRow* row) 
 int IovBuffer::AddEncodedRow(std::span<const iovec> bytes, CompressedRow* row) {
   const size_t start = bytesCopied_;
   for (const iovec& piece : bytes) AddBytes(piece.iov_base, piece.iov_len);
-  // The rows behind it begin where this one says that it ends.
+  // The server finds the next row by this length, so it must be right.
   const size_t length = bytesCopied_ - start;
   if (length != row->payloadlength() || length < row->compressedkeylength()) return EINVAL;
   if (row->crc() == 0) row->set_crc(ComputeCRC(start));

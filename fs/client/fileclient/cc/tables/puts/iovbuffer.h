@@ -1,4 +1,4 @@
-// Encoded rows on their way into a request.
+// Collects encoded rows for a request.
 #pragma once
 
 #include <sys/uio.h>
@@ -20,11 +20,11 @@ class CompressedRow;
 class RowWriter;
 class UpdateAndGetRequest_RowWithCondition;
 
-// The bytes of rows, one after the other, in pages that are taken as they are needed. Belongs to
-// one thread at a time.
+// The bytes of rows, one after the other, in pages that are allocated as needed. Only one thread at
+// a time may use it.
 class IovBuffer {
  public:
-  // What one request can carry, and so the limit of a row.
+  // The limit of a request, and therefore of a row.
   static constexpr size_t kMaxBytes = INT32_MAX - 1;
 
   IovBuffer() = default;
@@ -33,7 +33,7 @@ class IovBuffer {
   IovBuffer& operator=(const IovBuffer&) = delete;
 
   void AddBytes(const void* bytes, size_t len) {
-    if (len == 0) return;  // perhaps without any address
+    if (len == 0) return;  // `bytes` may be null
     bytesCopied_ += len;
     if (len >= room_) return AddToPages(static_cast<const uint8_t*>(bytes), len);
     Take(bytes, len);
@@ -43,22 +43,23 @@ class IovBuffer {
     static_cast<IovBuffer*>(buffer)->AddBytes(bytes, len);
   }
 
-  // Key and encoded row, and what the server has to know of them. `writer` writes to this buffer.
+  // Adds a row's key and encoded families, and describes them in `row`. `writer` must write to this
+  // buffer.
   int AddRow(ApiCommonPut* put, RowWriter* writer, CompressedRow* row);
-  // One that was encoded by somebody else.
+  // Adds a row that is already encoded.
   int AddEncodedRow(std::span<const iovec> bytes, CompressedRow* row);
 
-  // The puts of one row and the condition under which they happen, for an update-and-get.
-  // `serializedFilterMsg` may be empty. Puts without cells are left out. EINVAL without puts, E2BIG
-  // when they are too large. The puts keep their references.
+  // Adds the puts of one row and their condition, for an update-and-get. `serializedFilterMsg` may
+  // be empty. Ignores puts without cells. EINVAL if there are no puts, E2BIG if they are too large.
+  // The caller keeps the puts.
   int PrepareCompressedRowWithCond(const StringRef& key, const StringRef& serializedFilterMsg,
                                    const std::vector<ApiCommonPut*>& puts,
                                    UpdateAndGetRequest_RowWithCondition* row, bool isJson);
 
   size_t bytesCopied() const { return bytesCopied_; }
-  // Adds the places where these bytes lie. Nothing is copied.
+  // Adds pointers to these bytes to `iov`. Doesn't copy them.
   void Map(size_t from, size_t to, std::vector<iovec>* iov) const;
-  // The checksum of what was added from there on.
+  // The checksum of everything from there on.
   uint32_t ComputeCRC(size_t from) const;
 
   void Reset();

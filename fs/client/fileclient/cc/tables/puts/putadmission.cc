@@ -1,4 +1,4 @@
-// How rows come into the buffers.
+// Puts rows into the buffers.
 #include <algorithm>
 #include <cerrno>
 #include <cinttypes>
@@ -69,7 +69,7 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
     return EIO;
   }
 
-  std::shared_ptr<DbClntPutBuffer> fresh;  // goes without the lock when nobody needs it
+  std::shared_ptr<DbClntPutBuffer> fresh;  // if it isn't needed, it is freed without the lock
   MutexLock lock(mtx_);
   DbClntPutBuffer* buffer = SearchPutBuffer(rows, uid, size);
   if (!buffer) {
@@ -79,7 +79,7 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
     if (canWaitForFlush) AwaitQueue();
     if (const int err = CreatePutBuffer(key, uid, &fresh)) return err;
     lock.Lock();
-    buffer = SearchPutBuffer(rows, uid, size);  // another thread's
+    buffer = SearchPutBuffer(rows, uid, size);  // another thread may have created one
     if (!buffer) buffer = Enter(std::move(fresh), key);
   }
   AddRows(buffer, rows, size, batch);
@@ -180,7 +180,7 @@ int TablePutsImpl::CreatePutBuffer(const StringRef& key, uint32_t uid,
 DbClntPutBuffer* TablePutsImpl::Enter(std::shared_ptr<DbClntPutBuffer> fresh,
                                       const StringRef& key) {
   DbClntPutBuffer* const buffer = fresh.get();
-  // After a tablet was split or merged.
+  // Overlaps exist after a tablet was split or merged.
   while (DbClntPutBuffer* const old = putbufMap_.FindOverlap(*buffer)) Leave(old);
   putbufMap_.Insert(buffer);
   if (buffer->isOndrel) turns_.JoinFeed(buffer, key);

@@ -31,7 +31,7 @@ DbClntPutBuffer::DbClntPutBuffer(uint32_t owner, PutFlusher* flusher)
 
 DbClntPutBuffer::~DbClntPutBuffer() {
   inode.reset();
-  if (flusher_) flusher_->BufferGone();  // the client may end now
+  if (flusher_) flusher_->BufferGone();  // the client may be destroyed now
 }
 
 static size_t TargetSize() {
@@ -42,7 +42,7 @@ static size_t TargetSize() {
 
 bool DbClntPutBuffer::shouldFlush(size_t needed) const {
   if (bytesUsed + needed > IovBuffer::kMaxBytes) return true;
-  // A large row joins whatever is there: alone it would only be a request more.
+  // A large row may join the present rows: a buffer of its own would only cost another request.
   if (needed > TargetSize()) return hasLargeRow;
   return bytesUsed + needed > TargetSize();
 }
@@ -77,7 +77,7 @@ int DbClntPutBuffer::FlushWrite(JniEnvSlot) {
 }
 
 void DbClntPutBuffer::Free(JniEnvSlot) {
-  // The last one, perhaps.
+  // This may be the last reference.
   const std::shared_ptr<DbClntPutBuffer> last = std::move(inQueue);
 }
 

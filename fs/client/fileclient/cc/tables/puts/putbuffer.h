@@ -1,4 +1,4 @@
-// The rows of one user for one tablet, which leave for its server as one request.
+// The rows of one user for one tablet, which are sent to its server in one request.
 #pragma once
 
 #include <cstdint>
@@ -25,54 +25,55 @@ class TablePutsImpl;
 struct ARow;
 struct OndrelFeed;  // putturns.h
 
-// What the buffers need to know of a row; asked for once, and without a lock.
+// What the buffers need to know about a row. Read from the put once, without a lock.
 struct BufferedRow {
   BufferedRow(ApiCommonPut* row, uint32_t uid);
 
   ApiCommonPut* put;
-  StringRef key;             // lent by the put
+  StringRef key;             // belongs to the put
   uint64_t keyHash;          // of user and key
-  ARow* encoded;             // null: it still has to be
-  bool hasCallback;          // which tells its caller what became of it; others have to wait
+  ARow* encoded;             // null: it isn't encoded yet
+  bool hasCallback;          // reports the result to its caller; callers of others wait
   bool isRegular;            // not part of a stream's compaction
-  bool isObject;             // of the object store
-  bool makesVersionId;       // the server does, whenever it gets the row
-  bool joinsFormer = false;  // they reach the servers together or not at all
-  uint32_t part = 0;         // which call put it; 0: one that won't ask what became of it
-  int err = 0;               // what did
+  bool isObject;             // a row for the object store
+  bool makesVersionId;       // the server creates one each time it gets the row
+  bool joinsFormer = false;  // sent together with the row before it, or not at all
+  uint32_t part = 0;         // the call that put it; 0: one that won't ask for the result
+  int err = 0;               // its result
 };
 
-// Somebody who waits for buffers; on his stack.
+// A thread that waits for buffers. Lives on its stack.
 struct DbClntPutBufferWaiter {
-  const bool forCallbacks;  // those of their rows, too
-  int count = 0;            // buffers
+  const bool forCallbacks;  // also waits for the callbacks of their rows
+  int count = 0;            // how many buffers it waits for
   CondVar cv = {};
 };
 
-// Where it is, and who may touch it:
-//   kFilling  in its table's map, and takes rows
-//   kLeft     takes none: waits for its turn and for a flusher, who sends it, or hands it to a
-//             worker when there has to be a pause. The rows are theirs from then on
-//   kArrived  the servers have answered, and only callbacks still run
-//   kDone     nobody but batches has it
-// All but the rows is guarded by the table's lock, or never changes once it is in the map.
+// The state of a buffer, and who may use it:
+//   kFilling  in its table's map; takes rows
+//   kLeft     takes no more rows. Waits for its turn and for a flusher, which sends it, or passes
+//             it to a worker when a pause is needed. From here on, only these use the rows
+//   kArrived  the servers have answered, and only callbacks are still running
+//   kDone     only batches still use it
+// Everything except the rows is guarded by the table's lock, or doesn't change any more once the
+// buffer is in the map.
 class DbClntPutBuffer final : public WriteBuffer {
  public:
   enum State : uint8_t { kFilling, kLeft, kArrived, kDone };
 
-  // Without `flusher` nobody counts it.
+  // `flusher` counts the buffer; may be null.
   DbClntPutBuffer(uint32_t uid, PutFlusher* flusher);
   ~DbClntPutBuffer() override;
 
-  // Whether it has to leave before rows of this size can be added.
+  // Whether the buffer must be sent before rows of this size can be added.
   bool shouldFlush(size_t needed) const;
-  // A server refuses a whole request for one object, so each has its own.
+  // A server refuses a whole request because of one object, so each object has its own buffer.
   bool isForObject() const { return !rows.empty() && rows.front().isObject; }
-  // `size`: of all of them. `part`: from NewPart, or 0.
+  // `size`: of all these rows. `part`: from NewPart, or 0.
   void AddRows(std::span<const BufferedRow> added, size_t size, uint32_t part = 0);
-  // For the rows of a call that will ask what became of them.
+  // For the rows of a call that will ask for their result.
   uint32_t NewPart();
-  // The first error among the rows that count.
+  // The first error of the rows for which `counts` is true.
   template <typename Counts>
   int FirstError(Counts counts) const {
     if (!flushError) return 0;
@@ -90,8 +91,8 @@ class DbClntPutBuffer final : public WriteBuffer {
   const uint32_t uid;
   IdentityRef user;
   std::unique_ptr<CredentialsMsg> creds;
-  TabletRef tablet;              // where the rows belong, as far as is known
-  std::string startKey, endKey;  // may be less than the tablet's
+  TabletRef tablet;              // where the rows belong, as far as known
+  std::string startKey, endKey;  // may be a smaller range than the tablet's
   bool isJson = false;
   bool isOndrel = false;  // its rows are a stream's messages
   int64_t ctimeMs = 0;
@@ -106,19 +107,19 @@ class DbClntPutBuffer final : public WriteBuffer {
   bool hasLargeRow = false;
   bool hasRegularPuts = false;
   size_t bytesUsed = 0;
-  std::vector<uint64_t> streams;          // of rows that came encoded
-  std::vector<bool> isWatched = {false};  // for each part, whether its caller still asks
-  int flushError = 0;                     // the first one
+  std::vector<uint64_t> streams;          // those of rows that came encoded
+  std::vector<bool> isWatched = {false};  // for each part, whether its caller will still ask
+  int flushError = 0;                     // the first error of a row
   std::vector<DbClntPutBufferWaiter*> waiters;
-  std::shared_ptr<DbClntPutBuffer> self;     // until it is done
+  std::shared_ptr<DbClntPutBuffer> self;     // kept until it is done
   std::shared_ptr<DbClntPutBuffer> inQueue;  // while the write queue has it
-  ListLink<DbClntPutBuffer> link;            // the table's buffers of one state
-  ListLink<DbClntPutBuffer> sizeLink;        // those that are filling, of about one size
+  ListLink<DbClntPutBuffer> link;            // links the table's buffers in the same state
+  ListLink<DbClntPutBuffer> sizeLink;        // links filling buffers of similar size
 
-  // Of PutTurns.
+  // For PutTurns.
   bool hasTurn = false;
-  int numOlder = 0;                       // buffers that have to arrive before
-  std::vector<DbClntPutBuffer*> younger;  // those that wait for this one
+  int numOlder = 0;                       // how many buffers must arrive before it
+  std::vector<DbClntPutBuffer*> younger;  // the buffers that wait for this one
   OndrelFeed* feed = nullptr;
   ListLink<DbClntPutBuffer> feedLink;
 

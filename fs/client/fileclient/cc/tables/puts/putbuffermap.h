@@ -1,4 +1,4 @@
-// The buffers of a table that take rows: which one takes a row of this key and user?
+// Finds the buffer that takes a row with this key and user.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@
 
 namespace vexa::fs {
 
-// Those of one user have ranges that don't overlap. Guarded by its table's lock.
+// The ranges of one user's buffers don't overlap. Guarded by the table's lock.
 class PutBufferMap {
  public:
   DbClntPutBuffer* Lookup(const StringRef& key, uint32_t uid) {
@@ -22,7 +22,7 @@ class PutBufferMap {
     }
     return nullptr;
   }
-  // One of the same user whose range has a part of this one's.
+  // A buffer of the same user with an overlapping range.
   DbClntPutBuffer* FindOverlap(const DbClntPutBuffer& buffer) {
     const auto user = users_.find(buffer.uid);
     return user == users_.end()
@@ -30,7 +30,7 @@ class PutBufferMap {
                : Deref(user->second.FindFirstInRange(buffer.startKey, buffer.endKey));
   }
 
-  // None may overlap it.
+  // No other buffer of the user may overlap with it.
   void Insert(DbClntPutBuffer* buffer) {
     users_[buffer->uid].Insert(buffer->startKey, buffer->endKey, buffer);
   }

@@ -1,4 +1,4 @@
-// How buffers leave, and what happens when they have arrived.
+// Sends buffers, and finishes them when they have arrived.
 #include <algorithm>
 #include <cerrno>
 #include <utility>
@@ -88,7 +88,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   for (BufferedRow& row : buffer->rows) {
     hasCallbacks |= row.hasCallback;
     if (firstError == 0) firstError = row.err;
-    // The callers of the others may wake soon, and free them.
+    // Callers of rows without callbacks may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);
       if (put->shouldBeFreedDuringFlush()) delete put;
@@ -129,7 +129,7 @@ void TablePutsImpl::RunCallbacks(DbClntPutBuffer* buffer) {
   for (size_t i = 0; i < buffer->rows.size(); ++i) {
     const BufferedRow& row = buffer->rows[i];
     if (!row.hasCallback) continue;
-    const bool isOurs = row.put->shouldBeFreedDuringFlush();  // others may end in their callback
+    const bool isOurs = row.put->shouldBeFreedDuringFlush();  // callBack may destroy other puts
     if (row.encoded) {
       row.encoded->cb(row.encoded->cbarg, row.err);
     } else {
@@ -152,7 +152,7 @@ void TablePutsImpl::RunCallbacks(DbClntPutBuffer* buffer) {
 
 // ---- Waiting
 
-// A callback doesn't wait for callbacks, for it could be waiting for itself.
+// A callback doesn't wait for callbacks, because it could be waiting for itself.
 static bool HasToWait(const DbClntPutBuffer& buffer, const DbClntPutBufferWaiter& waiter) {
   return buffer.state < (waiter.forCallbacks ? DbClntPutBuffer::kDone : DbClntPutBuffer::kArrived);
 }

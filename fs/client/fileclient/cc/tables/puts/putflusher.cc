@@ -31,7 +31,7 @@ PutFlusher& PutFlusher::Of(VexClient& client) {
 }
 
 PutFlusher::~PutFlusher() {
-  // Callbacks of the last rows may put others.
+  // The callbacks of the last rows may put new ones.
   while (numBuffers_.load(std::memory_order_acquire) > 0) {
     Flush(INT64_MAX);
     clk::SleepMs(1);
@@ -53,7 +53,7 @@ void PutFlusher::Flush(int64_t madeBeforeMs) {
   {
     MutexLock lock(mtx_);
     for (TablePutsImpl* t = tables_.Front(); t; t = tables_.Next(t)) {
-      tables.push_back(InodeRef::Share(t->inode()));  // its buffers hold it
+      tables.push_back(InodeRef::Share(t->inode()));  // its buffers keep it alive
     }
   }
   for (const InodeRef& table : tables) {

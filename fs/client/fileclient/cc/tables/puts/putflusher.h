@@ -1,5 +1,4 @@
-// What a client does for rows that nobody flushes: they leave after some seconds, and at the latest
-// when the client closes.
+// Sends rows that nobody flushes: after some seconds, or at the latest when the client closes.
 #pragma once
 
 #include <atomic>
@@ -16,16 +15,16 @@ class PutFlusher final : public ClientExtension {  // VexClient::kTables
   static PutFlusher& Of(VexClient& client);
   ~PutFlusher() override;
 
-  // Tables with buffers that take rows. Called with the table's lock held.
+  // Registers tables with filling buffers. Called with the table's lock held.
   void Append(TablePutsImpl* table);
   void Remove(TablePutsImpl* table);
 
-  // Buffers keep their tables, and so the client.
+  // Buffers use their table and the client, so the client's end waits until they are gone.
   void BufferTaken() { numBuffers_.fetch_add(1, std::memory_order_relaxed); }
   void BufferGone() { numBuffers_.fetch_sub(1, std::memory_order_release); }
 
  private:
-  // Those that were made before.
+  // Flushes buffers created before this time.
   void Flush(int64_t madeBeforeMs);
 
   std::atomic<int> numBuffers_{0};

@@ -29,13 +29,13 @@ namespace vexa::fs {
 
 // ---- The rules
 
-// The first of those that go together with the row; the sorting has left them side by side.
+// The first row of a mutation. After sorting, its rows are still next to each other.
 static uint32_t FirstOfMutation(std::span<const BufferedRow> rows, uint32_t row) {
   while (rows[row].joinsFormer) --row;
   return row;
 }
 
-// What goes together with a refused row isn't sent again.
+// If one row of a mutation was refused, none of its rows is sent again.
 static void RefuseWholeMutations(std::span<const BufferedRow> rows, PutReplyVerdict* verdict) {
   std::map<uint32_t, int> refused;
   for (const auto& [row, status] : verdict->refused) {
@@ -70,7 +70,7 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
            (verdict.refused.empty() || (hasResponses && reply.msiresponses(at).has_versionid()));
   };
   size_t end = 0;
-  std::vector<uint32_t> ofKey;  // what goes again if one of them does
+  std::vector<uint32_t> ofKey;  // rows to send again if one of them is
   for (size_t first = 0; first < count; first = end) {
     const StringRef& key = rows[sent[first]].key;
     std::vector<uint32_t>* where = nullptr;
@@ -107,7 +107,8 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
 
 // ---- The request
 
-// A message with many rows is many small allocations. Each thread keeps one for its next buffer.
+// A message with many rows has many small allocations. So each thread keeps one for its next
+// buffer.
 static thread_local std::unique_ptr<PutRequest> spareRequest;
 
 static std::unique_ptr<PutRequest> TakeRequest() {
@@ -121,7 +122,7 @@ static void GiveRequestBack(std::unique_ptr<PutRequest> request) {
   spareRequest = std::move(request);
 }
 
-// For enableCrcDebug: the row was written down elsewhere. What can't be read is sent all the same.
+// For enableCrcDebug, because the row was encoded elsewhere. Unreadable rows are sent anyway.
 static void CheckDocuments(const ARow& row) {
   std::string bytes;
   for (int i = 0; i < row.numPutVec; ++i) {
@@ -174,7 +175,7 @@ void PutSender::Prepare() {
       row.err = pages_.AddRow(row.put, &writer, described);
     }
     const auto index = static_cast<uint32_t>(&row - rows.data());
-    if (row.err) {  // its bytes stay behind in the pages
+    if (row.err) {  // its bytes stay in the pages
       hasFailed_ = true;
       if (const int times = buffer_->puts->unreadyRows.Count()) {
         char key[64];
@@ -255,7 +256,7 @@ int64_t PutSender::Run() {
   return 0;
 }
 
-// Finds the tablet if need be. Rows that lie in another one become an operation of their own.
+// Looks up the tablet if necessary. Rows of another tablet become a separate operation.
 int PutSender::Route(BatchedPutOp* op) {
   if (op->tablet) return 0;
   const auto key = [this](uint32_t row) -> const StringRef& { return buffer_->rows[row].key; };
@@ -281,7 +282,7 @@ void PutSender::Send(BatchedPutOp op) {
   PutResponse reply;
   const int err = DBPutRPC(buffer_->inode.get(), op.tablet->fid_, request, &reply,
                            static_cast<int>(iov.size()), iov.data());
-  // Another buffer may have brought the new one since.
+  // Another buffer may have fetched the new schema meanwhile.
   if (reply.schemaversionold() && request->schemaversion() == table_.schema().version()) {
     schemaVersionOld_ = true;
   }
@@ -334,7 +335,7 @@ void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
   const auto again = [&](std::vector<uint32_t> rows, int status) {
     if (rows.empty()) return;
     BatchedPutOp part{.tablet = op.tablet};
-    // The pauses grow only while nothing gets on.
+    // Pauses grow only while no rows arrive.
     if (!someArrived) part.tries = op.tries;
     const TabletVerdict judged = JudgeRowStatus(status, isHard_, clk::MonoMs(), &part.tries);
     Again(part, std::move(rows), judged);
@@ -367,7 +368,7 @@ void PutSender::Fail(const std::vector<uint32_t>& rows, int err) {
   }
 }
 
-// ---- What operators read
+// ---- Traces
 
 std::string PutSender::Why(const PutResponse& reply, int err) {
   return ErrorString(buffer_->inode.get(), apiCommonGetUserName(buffer_->creds->uid()), err,

@@ -1,4 +1,4 @@
-// Sending the rows of one put buffer.
+// Sends the rows of one put buffer.
 #pragma once
 
 #include <cstdint>
@@ -23,55 +23,55 @@ class Table;
 
 // ---- The rules, without I/O
 
-// What a reply says of the rows that were sent.
+// What a reply says about the rows that were sent.
 struct PutReplyVerdict {
   struct Refused {
     uint32_t row;
     int status;
   };
 
-  int err = 0;  // nothing is known of any row
-  // Indexes into the buffer's rows. Those that are in no list have arrived.
+  int err = 0;  // if set, no row's result is known
+  // Indexes into the buffer's rows. Rows that are in none of the lists have arrived.
   std::vector<Refused> refused = {};
-  std::vector<uint32_t> behind = {};  // they have to be sent once more: see below
-  std::vector<uint32_t> again = {};   // the same, but after a pause
-  int againStatus = 0;                // ... because of this
-  std::vector<uint32_t> moved = {};   // the same, but the tablet isn't theirs any more
+  std::vector<uint32_t> behind = {};  // send again: see below
+  std::vector<uint32_t> again = {};   // send again after a pause
+  int againStatus = 0;                // the reason for the pause
+  std::vector<uint32_t> moved = {};   // send again, to another tablet
 };
-// `rows` are sorted by key, `sent` are indexes of them, ascending. A row that goes again takes the
-// later ones of its key along, or it would replace them; but none of which the server would make a
-// second version.
+// `rows` are sorted by key; `sent` are indexes of them, ascending. When a row is sent again, later
+// rows with the same key must be sent again, too, because otherwise it would replace them.
+// Exceptions are rows for which the server would create a second version.
 //
-// Nobody knows whether a server goes on behind a row that it refuses. Of those that follow, only
-// a new version's id proves that the row is stored.
+// When a server refuses a row, it is unknown whether it has stored the rows after that. Only the id
+// of a new version proves it.
 PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const uint32_t> sent,
                               const PutResponse& reply);
 
 // ----
 
-// Part of a buffer that has left. One thread at a time.
+// Sends the rows of a buffer that takes no more. Only one thread at a time may use it.
 class PutSender {
  public:
   explicit PutSender(DbClntPutBuffer* buffer);
   ~PutSender();
 
-  // Goes on until each row has arrived or failed, which it notes in the row. Returns the pause
-  // after which it has to be called again; 0 when it is done. Waits for servers.
+  // Sends the rows until each has arrived or failed; the result is stored in the row. Returns 0
+  // when it is done, or a pause after which it must be called again. Waits for servers.
   int64_t Run();
 
-  // What the server made of a row; null when it said nothing.
+  // The server's response for a row, or null.
   const MSIPutResponse* response(size_t row) const;
   bool schemaVersionOld() const { return schemaVersionOld_; }
 
  private:
-  // Rows for one tablet, and so one request.
+  // Rows for one tablet, which are sent in one request.
   struct BatchedPutOp {
     std::vector<uint32_t> rows = {};  // ascending
-    TabletRef tablet = {};            // null: has to be found
+    TabletRef tablet = {};            // null: must be looked up
     TabletTries tries = {};
     int64_t dueMs = 0;
 
-    TabletVerdict why = {};  // the tablet has to be found
+    TabletVerdict why = {};  // why the tablet must be looked up
     Fid staleTablet = {};
   };
 
@@ -79,13 +79,13 @@ class PutSender {
   int Route(BatchedPutOp* op);
   void Send(BatchedPutOp op);
   void TakeReply(const BatchedPutOp& op, const PutResponse& reply);
-  // These rows of the operation go again after a pause, unless there is no use in it.
+  // Sends these rows of the operation again after a pause, unless the verdict is final.
   void Again(const BatchedPutOp& op, std::vector<uint32_t> rows, const TabletVerdict& verdict);
   void Fail(const std::vector<uint32_t>& rows, int err);
   PutRequest* RequestFor(const BatchedPutOp& op, std::vector<iovec>* iov);
 
   void TraceFailure(const BatchedPutOp& op, const PutResponse& reply, int err);
-  // `first`: of so many rows that were refused together.
+  // `first` is the first of `count` rows that were refused together.
   void TraceRefusal(const BatchedPutOp& op, const PutResponse& reply,
                     const PutReplyVerdict::Refused& first, size_t count);
   std::string Why(const PutResponse& reply, int err);
@@ -95,12 +95,12 @@ class PutSender {
   const bool isHard_;
   const int64_t beganMs_;
   IovBuffer pages_;
-  std::vector<size_t> offsets_;          // in the pages: of each row, then the end
-  std::unique_ptr<PutRequest> allRows_;  // as they are described to servers
+  std::vector<size_t> offsets_;          // where each row starts in the pages, and the end
+  std::unique_ptr<PutRequest> allRows_;  // their descriptions for servers
   std::unique_ptr<PutRequest> someRows_;
   std::deque<BatchedPutOp> ops_;
-  std::vector<MSIPutResponse> responses_;  // empty unless servers make version ids
-  bool hasFailed_ = false;                 // some row has
+  std::vector<MSIPutResponse> responses_;  // empty unless servers create version ids
+  bool hasFailed_ = false;                 // true if any row has failed
   bool schemaVersionOld_ = false;
 };
 

@@ -1,4 +1,4 @@
-// Rows that programs put wait a little, so that they leave for the servers together.
+// Buffers the rows that programs put for a short time, so that they can be sent together.
 #pragma once
 
 #include <atomic>
@@ -16,8 +16,8 @@ namespace vexa::fs {
 class ApiCommonPut;
 class DbClntPutBuffer;
 
-// The buffers that took the rows of one call. Whoever wants them flushed, or wants to know what
-// became of them, hands one to the calls below.
+// The buffers that took the rows of one call. Callers that want to flush the rows, or to know their
+// results, pass a batch to the calls below.
 class PutBatch {
  public:
   PutBatch();
@@ -29,46 +29,49 @@ class PutBatch {
   friend class TablePutsImpl;
   struct Share {
     std::shared_ptr<DbClntPutBuffer> buffer;
-    uint32_t part = 0;       // the call's rows in there; 0: all rows
+    uint32_t part = 0;       // the call's rows in the buffer; 0: all rows
     bool isWatched = false;  // some of them have no callbacks
   };
   std::vector<Share> shares_;
   bool hasCallbacks_ = false;
 };
 
-// The buffered rows of one table, of all users: a buffer for each user and tablet. Part of a Table
+// The buffered rows of one table, with one buffer for each user and tablet. Part of a Table
 // (Table::puts). Any thread may call it; the calls act for the thread's user.
 //
-// Buffers leave when they are full, when memory is short, after some seconds, and when asked to.
-// A row never overtakes an older one of its key and user.
+// Buffers are sent when they are full, when memory is short, after some seconds, and on request. A
+// row never overtakes an older one of the same key and user.
 class TablePuts : public TableExtension {
  public:
-  // Takes the row over; after an error it stays with the caller. `size`: an estimate of its bytes.
-  // May wait for the tablet's look-up and for memory, and while the write queue is full unless
-  // `canWaitForFlush` is false. `batch` may be null.
+  // Takes over the row; after an error, it still belongs to the caller. `size` is an estimate of
+  // its bytes. May wait for the tablet's look-up and for memory, and, if `canWaitForFlush`, while
+  // the write queue is full. `batch` may be null.
   virtual int PutRow(ApiCommonPut* row, size_t size, PutBatch* batch,
                      bool canWaitForFlush = true) = 0;
-  // The same, but never waits. False when PutRow would have to, or would refuse the row.
+  // The same, but never waits. False if PutRow would have to wait, or would refuse the row.
   virtual bool TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) = 0;
-  // Rows of one key that have to travel together. Takes all or none. `size`: of all of them.
+  // Rows with the same key that must be sent together. Takes either all or none. `size` is that of
+  // all rows.
   virtual int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) = 0;
 
-  // ---- Flushes. They cover what was put before the call, by whomever.
+  // ---- Flushes. They include everything that anybody has put before the call.
 
-  // Waits for all buffers of the table, and for their rows' callbacks unless one of these calls it.
-  // Returns the recorded failure of a background flush, but leaves it recorded: a call that hands
-  // the result to the program takes it with Table::TakeFlushError.
+  // Waits for all buffers of the table, and also for their rows' callbacks, unless it is called by
+  // a callback. Returns the recorded error of a background flush, but doesn't clear it: a call that
+  // returns the error to the program clears it with Table::TakeFlushError.
   virtual int FlushPutBuffers() = 0;
-  // Waits for those that hold rows near this key. Failures are told to those who put the rows.
+  // Waits for the buffers with rows near this key. Errors are reported only to the callers that put
+  // the rows.
   virtual void FlushRange(const StringRef& key) = 0;
-  // Waits for those with rows of this stream.
+  // Waits for the buffers with rows of this stream.
   virtual int FlushPutBuffers(uint64_t streamId) = 0;
-  // Doesn't wait.
+  // Starts to flush all buffers without waiting.
   virtual void StartFlush() = 0;
-  // Those of one call. With `shouldBlock` it waits for them and returns their first error.
+  // Flushes the buffers of one call. With `shouldBlock`, waits for them and returns the first error
+  // of the call's rows.
   virtual int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) = 0;
 
-  // The time of the latest put, by the servers' clocks; 0 before any.
+  // The time of the latest put, according to the servers' clocks; 0 before the first.
   uint64_t lastUpdateTime() const { return lastUpdateTime_.load(std::memory_order_relaxed); }
 
  protected:

@@ -17,7 +17,7 @@ void GetOndrelStartAndEndKeyForPutBuffer(const StringRef& tabletStart, const Str
                                          std::string* endKey) {
   const std::string_view feed = rowKey.view().substr(0, GetOndrelTopicFeedSize(rowKey));
   *startKey = std::max(std::string(feed) + ':', std::string(tabletStart.view()));
-  *endKey = std::string(feed) + ';';  // the first key behind the feed's
+  *endKey = std::string(feed) + ';';  // the first key after the feed's
   if (!tabletEnd.empty()) *endKey = std::min(*endKey, std::string(tabletEnd.view()));
 }
 
@@ -57,7 +57,7 @@ void RowIndex::Remove(uint64_t hash, const DbClntPutBuffer* buffer) {
   if (count_ == 0) return;
   size_t hole = Find(hash);
   if (slots_[hole].buffer != buffer) return;
-  // What stands behind it may have been put there only because this place was taken.
+  // Entries after it may only be there because this slot was taken, so they have to move.
   const size_t mask = slots_.size() - 1;
   for (size_t at = (hole + 1) & mask; slots_[at].buffer; at = (at + 1) & mask) {
     const size_t home = slots_[at].hash & mask;

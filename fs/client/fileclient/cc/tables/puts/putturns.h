@@ -1,4 +1,4 @@
-// Which buffers of a table may be sent now, and which have to wait for older ones.
+// Decides which buffers of a table can be sent, and which must wait for older ones.
 #pragma once
 
 #include <cstdint>
@@ -13,15 +13,15 @@
 
 namespace vexa::fs {
 
-// ---- Streams. The messages of one partition of a topic, a feed, have keys that begin with the
-// same bytes up to the first ':'. Keys without one belong to no feed.
+// ---- Streams. A feed consists of the messages of one partition of a topic. Their keys begin with
+// the same bytes up to the first ':'. Keys without a ':' belong to no feed.
 
 size_t GetOndrelTopicFeedSize(const StringRef& key);  // without the ':'
-// What tablet and feed have in common.
+// The range that belongs to both the tablet and the feed.
 void GetOndrelStartAndEndKeyForPutBuffer(const StringRef& tabletStart, const StringRef& tabletEnd,
                                          const StringRef& rowKey, std::string* startKey,
                                          std::string* endKey);
-// Whether a stream's tablet, by its end, lies before the messages: what it holds tells of topics.
+// Whether a stream's tablet, which ends here, is before the messages: then it describes topics.
 bool IsOndrelMetadataTablet(const StringRef& endKey);
 
 // The buffers of a feed, from their first row until they have arrived, oldest first.
@@ -32,12 +32,12 @@ struct OndrelFeed {
 
 // ----
 
-// From the hash of a user's row to the newest buffer on its way that has it.
+// Maps the hash of a user's row to the newest unfinished buffer that contains it.
 class RowIndex {
  public:
-  // Returns the former one, or null.
+  // Returns the previous buffer, or null.
   DbClntPutBuffer* Replace(uint64_t hash, DbClntPutBuffer* buffer);
-  // Unless a newer one has replaced it.
+  // Does nothing if a newer buffer has replaced it.
   void Remove(uint64_t hash, const DbClntPutBuffer* buffer);
 
  private:
@@ -45,7 +45,7 @@ class RowIndex {
     uint64_t hash;
     DbClntPutBuffer* buffer;  // null: free
   };
-  // Where the hash is, or would be.
+  // Returns the slot of the hash, or the free one where it belongs.
   size_t Find(uint64_t hash) const;
   void Grow();
 
@@ -53,21 +53,23 @@ class RowIndex {
   size_t count_ = 0;
 };
 
-// A buffer waits until those that left before it, and hold one of its rows, have arrived: so the
-// last value put is the one that stays. Those of a feed go one at a time, in the order in which
-// they were made. All others go side by side.
+// A buffer waits until all buffers that contain one of its rows, and left before it, have arrived.
+// So the last value put is the one that remains. Buffers of a feed are sent one at a time, in the
+// order of their creation. All others are sent in parallel.
 //
-// Guarded by its table's lock.
+// Guarded by the table's lock.
 class PutTurns {
  public:
-  // One that takes the messages of this key's feed. It is the youngest.
+  // Adds a new buffer for the messages of this key's feed.
   void JoinFeed(DbClntPutBuffer* buffer, const StringRef& key);
-  // Whether it could be sent if it left now, as far as its feed is concerned.
+  // Whether the buffer's feed would allow sending it if it left now.
   static bool MayLeave(const DbClntPutBuffer& buffer);
 
-  // It takes no more rows, and all older ones of its feed have left. True when it can be sent.
+  // The buffer takes no more rows, and all older ones of its feed have left. True when it can be
+  // sent.
   bool Leave(DbClntPutBuffer* buffer);
-  // The servers have its rows, or won't get them. Adds those that can be sent now to `next`.
+  // The buffer's rows have been stored or have failed. Adds the buffers that can now be sent to
+  // `next`.
   void Arrived(DbClntPutBuffer* buffer, std::vector<DbClntPutBuffer*>* next);
 
  private:

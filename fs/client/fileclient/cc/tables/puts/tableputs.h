@@ -1,4 +1,4 @@
-// How the buffered rows of a table are kept, and when they leave.
+// Keeps the buffered rows of a table, and decides when to send them.
 #pragma once
 
 #include <array>
@@ -18,13 +18,13 @@
 
 namespace vexa::fs {
 
-// A row goes to the buffer of its user and tablet. That one leaves when it is full, when the table
-// has too many bytes waiting and it is the largest, when it is old, or when somebody wants to see
-// its rows; then it waits for its turn, and the write queue's flushers send it. Callbacks run on
-// threads of their own, which may put and flush again.
+// A row goes to the buffer of its user and tablet. The buffer leaves when it is full, when it is
+// old, when somebody wants to see its rows, or when it is the largest one and too many bytes of the
+// table are waiting. Then it waits for its turn, and the write queue's flushers send it. Callbacks
+// run on separate threads, which may put and flush again.
 //
-// mtx_ is free during requests, callbacks, and the release of rows and buffers. Under it only the
-// locks of PutFlusher, Table and the write queue are taken.
+// mtx_ isn't held during requests or callbacks, nor while rows and buffers are freed. While it is
+// held, only the locks of PutFlusher, Table and the write queue may be taken.
 class TablePutsImpl final : public TablePuts {
  public:
   explicit TablePutsImpl(Inode* inode) : inode_(inode) {}
@@ -39,17 +39,17 @@ class TablePutsImpl final : public TablePuts {
   void StartFlush() override;
   int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) override;
 
-  // Those made before that time.
+  // Flushes the buffers created before that time.
   void FlushOld(int64_t madeBeforeMs);
-  // On a flusher, or on a worker after a pause.
+  // Runs on a flusher, or after a pause on a worker.
   void Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
 
-  // For lines about failures, of which each may have another cause.
+  // Limit traces about failures. They are separate because each kind may have another cause.
   Throttle unreadyRows{100}, refusedRows{100}, failedRequests{100};
 
   Inode* inode() const { return inode_; }
-  ListLink<TablePutsImpl> clientLink;  // PutFlusher's
+  ListLink<TablePutsImpl> clientLink;  // for PutFlusher
 
  private:
   friend class PutBatch;
@@ -58,31 +58,32 @@ class TablePutsImpl final : public TablePuts {
 
   int Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size, PutBatch* batch,
             bool canWaitForFlush);
-  // The buffer that takes the rows, or null. One that can't leaves.
+  // The buffer that can take the rows, or null. If there is one that can't, it leaves.
   DbClntPutBuffer* SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid, size_t size)
       VEXA_REQUIRES(mtx_);
   void AddRows(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, size_t size,
                PutBatch* batch) VEXA_REQUIRES(mtx_);
   int CreatePutBuffer(const StringRef& key, uint32_t uid, std::shared_ptr<DbClntPutBuffer>* buffer);
-  // Whether CreatePutBuffer has all that it needs.
+  // Whether CreatePutBuffer can run without waiting.
   bool CanCreatePutBufferNow(const StringRef& key);
   DbClntPutBuffer* Enter(std::shared_ptr<DbClntPutBuffer> buffer, const StringRef& key)
       VEXA_REQUIRES(mtx_);
   static size_t MemoryThreshold();
-  // Makes the largest buffer leave when too many bytes wait.
+  // If too many bytes are waiting, makes the largest buffer leave.
   void LimitUnflushedBytes() VEXA_REQUIRES(mtx_);
-  // While too many bytes are on their way.
+  // Waits while too many bytes are being sent.
   void AwaitMemory() VEXA_REQUIRES(mtx_);
-  // While the process has too many flushes under way.
+  // Waits while the process has too many flushes running.
   void AwaitQueue();
   void TraceWait(const char* what, int64_t beganMs) const;
-  // The batch's part of the buffer, which the rows join.
+  // Returns the batch's part of the buffer, to which the rows are added.
   uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);
 
   // ---- putflush.cc
 
-  // It takes no more rows, and goes when its turn comes. Older ones of its feed leave before it.
+  // The buffer takes no more rows, and is sent when its turn comes. Older ones of its feed leave
+  // before it.
   void Leave(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
   void LeaveAlone(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
   void LeaveAll() VEXA_REQUIRES(mtx_);
@@ -90,12 +91,12 @@ class TablePutsImpl final : public TablePuts {
 
   void Arrived(DbClntPutBuffer* buffer);
   void RunCallbacks(DbClntPutBuffer* buffer);
-  // Wakes those for whom it has got far enough.
+  // Wakes the waiters that needn't wait any longer for this buffer.
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
   static void Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter);
   void WaitBehind(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
-  // Empties it: nobody will ask any more what became of its rows.
+  // Empties the batch. Nobody will ask for the results of its rows any more.
   static void GiveUp(PutBatch* batch);
 
   using BufferList = LinkedList<DbClntPutBuffer, &DbClntPutBuffer::link>;
@@ -111,11 +112,11 @@ class TablePutsImpl final : public TablePuts {
   BufferList filling_ VEXA_GUARDED_BY(mtx_);
   BufferList left_ VEXA_GUARDED_BY(mtx_);
   BufferList arrived_ VEXA_GUARDED_BY(mtx_);
-  // Those that are filling, by size: 8 KiB each, and the last one for all that are larger.
+  // Filling buffers by size, in steps of 8 KiB; the last list has all larger ones.
   std::array<SizeList, 17> pbufBucketBySize_ VEXA_GUARDED_BY(mtx_);
 
-  size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // of those that are filling
-  size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // of those that have left
+  size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // in filling buffers
+  size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // in buffers that have left
   uint32_t memFullWaiters_ VEXA_GUARDED_BY(mtx_) = 0;
   CondVar memFullCv_;
 };

@@ -24,15 +24,15 @@ std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table) 
   return std::make_unique<Scanner>(table, args);
 }
 
-// What became of the rows, once the scanner has done its part.
+// Decodes the scanner's rows into the results, or reports its error.
 static int TakeRows(const std::vector<ApiCommonResult*>& results, Inode* table,
                     const ScannedRows& rows, int err, size_t* count) {
   *count = 0;
   const bool isJson = Table::Of(*table).schema().isJson();
   if (err) {
-    // Callers who read documents try again then.
+    // Programs that read documents try again after EAGAIN.
     if (isJson && err == EINVAL) return EAGAIN;
-    static Throttle throttle;  // a busy server
+    static Throttle throttle;  // the server may stay busy for long
     if (err != EAGAIN) {
       TRACE(Client, ERROR, "Scanner failed to get %zu rows error = %d, table %s", results.size(),
             err, table->name()->c_str());

@@ -1,4 +1,4 @@
-// Scans for the faces of tables: each brings scan and result objects of its own.
+// Scans for the table APIs, each of which has its own scan and result objects.
 #pragma once
 
 #include <memory>
@@ -9,16 +9,17 @@
 
 namespace vexa::fs {
 
-// Asks no server: what is wrong with the scan shows with its first rows.
+// Doesn't contact servers: errors in the scan's arguments show when its first rows are read.
 std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode* table);
 
-// Fills the first `*count` results with the next rows; none at the end of the range. 0 or an error.
-// EOPNOTSUPP: the table is being loaded in bulk. When a row can't be decoded, `*count` includes it
-// and those behind it.
+// Fills the first `*count` results with the next rows; 0 at the end of the range. 0 or an error.
+// EOPNOTSUPP: the table is being bulk-loaded. When a row can't be decoded, `*count` includes it and
+// the ones after it.
 int apiCommonScanNext(const std::vector<ApiCommonResult*>& results, Inode* table, Scanner* scanner,
                       size_t* count);
 
-// The same for callers who can't wait. They keep the work area, and the rest, until the callback.
+// The same for callers that can't wait. They must keep the work area, and what it refers to, until
+// the callback.
 class ClientScanWA {
  public:
   const std::vector<ApiCommonResult*>* results = nullptr;

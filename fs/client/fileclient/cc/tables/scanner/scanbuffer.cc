@@ -34,8 +34,8 @@ void ScanBuffer::TakeRows(const ScanResponse& reply, const iovec& payload) {
 
 namespace {
 
-// What a document takes when it is plain, and at least what it takes now. Zero for one that claims
-// more than any codec reaches.
+// How much memory the decompressed document needs, and at least its present size. 0 when it claims
+// to be larger than any codec could make it.
 size_t RoomFor(const StringRef& doc, bool* isCompressed) {
   constexpr size_t kMostGain = 1100;
   size_t plain = 0;

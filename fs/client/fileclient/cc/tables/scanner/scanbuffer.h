@@ -1,4 +1,4 @@
-// The rows of one reply to a scan, until the program has read them.
+// Holds the rows of one reply to a scan until the program has read them.
 #pragma once
 
 #include <cstdint>
@@ -14,27 +14,27 @@ namespace vexa::fs {
 class ScanResponse;
 
 struct FetchedRow : ScannedRow {
-  void* decoded = nullptr;  // what a ScanFollower has made of it; in the buffer's arena
+  void* decoded = nullptr;  // made by a ScanFollower; in the buffer's arena
 };
 
-// Whoever reads a stream: new rows come at the end of its range, so the scan goes on there. Called
+// A reader of a stream. New rows come at the end of its range, so the scan continues there. Called
 // by the thread that fetches.
 class ScanFollower {
  public:
   virtual ~ScanFollower() = default;
   // 0, or an error for the row's `err`.
   virtual int Decode(Arena* arena, FetchedRow* row) = 0;
-  // The first key that can follow this one.
+  // The first key that can come after this one.
   virtual std::string NextKey(const StringRef& key) = 0;
 };
 
-// One thread at a time uses it. The rows refer to it.
+// Only one thread at a time may use it. The rows refer to it.
 class ScanBuffer {
  public:
-  // `payload`: the rows' bytes, in the arena, and as long as the reply tells.
+  // `payload`: the rows' bytes, in the arena. Their length must be the one in the reply.
   void TakeRows(const ScanResponse& reply, const iovec& payload);
-  // Documents that are stored compressed. Those that can't be read keep their bytes, and their row
-  // has the error.
+  // Decompresses documents that are stored compressed. If that fails, they keep their bytes, and
+  // their row gets the error.
   void DecompressRows();
   void DecodeRows(ScanFollower* follower);
 

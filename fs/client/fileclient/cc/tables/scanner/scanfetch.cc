@@ -24,7 +24,8 @@ namespace vexa::fs {
 
 using std::string;
 
-// Tells servers which scan it is. Other processes of this host began with other numbers.
+// Identifies the scan to servers. The first number is random, so that it differs between processes
+// of this host.
 static uint64_t NewClientId() {
   static std::atomic<uint32_t> number{std::random_device{}()};
   return ScanaheadClientId | (number.fetch_add(1, std::memory_order_relaxed) & 0xffff);
@@ -51,7 +52,7 @@ ScanFetch::ScanFetch(Inode* table, const ScanArgs& args)
   if (isIndex_) request_.set_siexpectedversion(SIndexInfo::v6dot1);
 }
 
-// Short scans get their first rows soon, long ones need fewer requests.
+// Short scans should get their first rows soon; long ones should need few requests.
 void ScanFetch::PrepareRequest() {
   constexpr uint32_t kFirst = 64 << 10, kLater = 128 << 10;
   constexpr int kNumFirst = 3;
@@ -87,7 +88,7 @@ void ScanFetch::Run(int) {
   }
 }
 
-// Lost puts are the business of those who put them: the scan goes on.
+// Ignores errors of the flush: they are reported to the callers that put the rows.
 int ScanFetch::GetReady() {
   Table& table = Table::Of(*table_);
   if (std::exchange(shouldFlush_, false)) table.puts().FlushPutBuffers();
@@ -107,7 +108,7 @@ void ScanFetch::LookUp(int err) {
   if (err) return Fail(err);
   if (isStopped_.load(std::memory_order_relaxed)) return End();
   if (ReachesEnd(request_.startkey())) return ReachedEnd();
-  // An entry is as old as the cache: a stream's tablet may have new messages since.
+  // The cached time range may be outdated: a stream's tablet may have new messages since then.
   tablet_ = Table::Of(*table_).tablets().Find(request_.startkey());
   if (tablet_ && !IsTooOld(*tablet_)) return Ask();
   lookup_.emplace(table_.get(), request_.startkey());
@@ -145,7 +146,7 @@ void ScanFetch::Ask() {
 
 void ScanFetch::Answered(int err) {
   const bool hard = client().mountMode().IsHard();
-  isSchemaOld_ |= response_.schemaversionold();  // refusals tell it, too
+  isSchemaOld_ |= response_.schemaversionold();  // errors can also come with it
   if (err) {
     const TabletVerdict verdict = JudgeTabletReply(err, hard, clk::MonoMs(), &tries_);
     if (verdict.step == TabletStep::kLookUp) {
@@ -157,7 +158,7 @@ void ScanFetch::Answered(int err) {
   if (const int wrong = MoveOn(response_)) return Fail(wrong);
   Store(response_, scan_.rows());
   if (buffer || !response_.has_nextkey()) return End();
-  if (request_.startkey() == before) {  // nothing, although there is more
+  if (request_.startkey() == before) {  // no progress, although there are more rows
     return TryAgain(JudgeRowStatus(EAGAIN, hard, clk::MonoMs(), &tries_));
   }
   tries_ = {};
@@ -231,7 +232,7 @@ void ScanFetch::Fail(int err) {
   Finish(err);
 }
 
-// That of a stream is only the end of what is there so far.
+// A stream's end isn't final: more messages may follow.
 void ScanFetch::ReachedEnd() {
   isFinished_ = !follower_;
   End();
@@ -254,7 +255,7 @@ void ScanFetch::Finish(int err) {
   DoWaiting<&ScanFetch::Refreshed>([this] { return Table::Of(*table_).schema().UpdateSchema(); });
 }
 
-// Whoever needs a family that is missing still asks for it.
+// Ignores the refresh's error: whoever misses a family will ask the server for it.
 void ScanFetch::Refreshed(int) { Complete(result_); }
 
 }  // namespace vexa::fs

@@ -1,4 +1,4 @@
-// Gets the next rows of a scan: goes from tablet to tablet until one has some, wherever the tablets
+// Fetches the next rows of a scan. Goes from tablet to tablet until one has rows, even if tablets
 // move meanwhile.
 #pragma once
 
@@ -17,46 +17,46 @@
 
 namespace vexa::fs {
 
-// What a scan reads. The scanner copies what it needs.
+// What a scan reads. The scanner copies these, except for the follower.
 struct ScanArgs {
   StringRef startKey = {};  // inclusive; empty: from the first row
-  StringRef stopKey = {};   // exclusive, unless it is the start key; empty: to the last row
+  StringRef stopKey = {};   // exclusive, unless equal to the start key; empty: to the last row
   RowConstraint constraint = {};
   const FilterMsg* filter = nullptr;
-  int64_t rowsAtATime = 0;        // in a reply; 0: as many as fit
-  bool shouldFlush = false;       // the client's buffered puts first
-  bool shouldDecompress = false;  // a stream's documents
+  int64_t rowsAtATime = 0;        // per reply; 0: as many as fit
+  bool shouldFlush = false;       // first flush the client's buffered puts
+  bool shouldDecompress = false;  // for a stream's documents
   bool isPrivilegedOp = false;
 
-  // Of a streams consumer.
-  ScanFollower* follower = nullptr;  // outlasts the scanner
+  // For a streams consumer.
+  ScanFollower* follower = nullptr;  // must outlive the scanner
   uint64_t consumerId = 0;
 };
 
-// One fetch at a time; between them the scanner looks at what came of the last one.
+// Runs one fetch at a time. The scanner reads the result before it starts the next one.
 class ScanFetch : public AsyncOp<ScanFetch> {
  public:
   ScanFetch(Inode* table, const ScanArgs& args);
 
-  // For the next fetch: it passes over the rows before this key. Set only while somebody waits for
-  // rows from there on, for there is no way back.
+  // For the next fetch: skips the rows before this key. Set it only while somebody is waiting for
+  // rows from there on, because the scan can't go back.
   std::string skipTo;
 
-  // What came of the last fetch.
+  // The result of the last fetch.
   ScanBufferRef buffer;                            // null: no rows
   bool isFinished() const { return isFinished_; }  // there are no more
 
   int count() const { return count_; }
-  int emptyScans() const { return emptyScans_; }  // replies without rows, one after the other
-  size_t expectedSize() const { return expectedSize_; }  // that of the last reply
-  // Where the scan goes on, and what it reads. Streams ask for the rows of many scans at once.
+  int emptyScans() const { return emptyScans_; }         // consecutive replies without rows
+  size_t expectedSize() const { return expectedSize_; }  // the size of the last reply
+  // Where the scan continues, and what it reads. Streams ask for the rows of many scans at once.
   const ScanRequest& request() const { return request_; }
-  ServerIdx server() const { return scan_.server(); }  // that answered last
+  ServerIdx server() const { return scan_.server(); }  // the one that answered last
 
-  // Rows that came in another way: takes them in as those of a fetch. 0 or EPROTO.
+  // For rows that were received in another way: treats them like those of a fetch. 0 or EPROTO.
   int TakeReply(const ScanResponse& reply, ScanBufferRef rows, const iovec& payload);
 
-  // Any thread: nobody wants further rows.
+  // To be called when no more rows are needed. Any thread may call it.
   void Stop() { isStopped_.store(true, std::memory_order_relaxed); }
 
  private:
@@ -72,15 +72,15 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   void Fail(int err);
   void ReachedEnd();
   void End();
-  // Completes with `err`, after getting a newer schema if a reply told of one.
+  // Completes with `err`. If a reply said that the schema is old, gets a newer one first.
   void Finish(int err);
   void Refreshed(int);
 
   void PrepareRequest();
-  // The start key after a reply. EPROTO when it doesn't lead on.
+  // Sets the start key after a reply. EPROTO when that makes no progress.
   int MoveOn(const ScanResponse& reply);
   void Store(const ScanResponse& reply, const iovec& payload);
-  // A stream's tablet whose messages are all older than what is wanted.
+  // Whether all messages of a stream's tablet are older than those wanted.
   bool IsTooOld(const TabletEntry& tablet) const;
   bool ReachesEnd(const std::string& key) const;
 
@@ -98,7 +98,7 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   size_t expectedSize_ = 64 << 10;
   std::atomic<bool> isStopped_{false};
 
-  // Of the present fetch.
+  // For the present fetch.
   int64_t beganMs_ = 0;
   ScanBufferRef filling_;
   SchemaRef schema_;

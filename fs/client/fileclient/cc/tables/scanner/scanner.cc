@@ -125,8 +125,7 @@ void Scanner::TakeFetched(int err) {
   fetchEnded_.WakeAll();
 }
 
-// While the caller reads one reply, the next one is fetched; but short scans need no more than they
-// ask for.
+// Fetches the next reply while the caller reads this one. Short scans don't need that.
 void Scanner::ReadAhead(bool mayWait) {
   constexpr int kShortScan = 3;  // fetches
   if (g_WriteQueue.IsFull()) return;
@@ -148,7 +147,8 @@ void Scanner::ReadAhead(bool mayWait) {
   }
 }
 
-// A caller who waits takes the rows at once: the next ones are asked for before he has woken up.
+// A waiting caller will take the rows at once. So the next fetch is started even before it wakes
+// up.
 bool Scanner::HasReadAhead(int err) {
   MutexLock lock(mtx_);
   TakeFetched(err);

@@ -1,5 +1,5 @@
-// Reads the rows of a key range of a table, in the order of their keys. It always has the next rows
-// fetched before they are wanted, once a scan turns out to be a long one.
+// Reads the rows of a key range of a table, in the order of their keys. In long scans, the next
+// rows are fetched before the caller needs them.
 #pragma once
 
 #include <cstdint>
@@ -17,10 +17,10 @@ namespace vexa::fs {
 
 class Scanner;
 
-// They refer to the scanner, and are good until its next call.
+// They refer to the scanner, and are valid until its next call.
 using ScannedRows = std::span<const FetchedRow>;
 
-// The next rows of a scan, for callers who wait and for those who can't: see async/steps.h.
+// The next rows of a scan, for blocking and asynchronous calls: see async/steps.h.
 class ScanNext : public AsyncOp<ScanNext> {
  public:
   Scanner* scanner = nullptr;
@@ -33,13 +33,13 @@ class ScanNext : public AsyncOp<ScanNext> {
   void Fetched(int err);
 };
 
-// A program can tell a running scan to go on at a later row. Any thread may call it.
+// Lets a program skip rows in a running scan. Any thread may call it.
 class SkipAheadKey {
  public:
   void Set(const StringRef& key);
   std::string Get();  // empty: none
-  // The first of the rows that the program wants, from `row` on. Once there is one, the key has
-  // served.
+  // The index of the first row, from `row` on, that the program wants. Once there is one, the key
+  // is used up.
   size_t FirstWanted(const std::vector<FetchedRow>& rows, size_t row);
 
  private:
@@ -48,9 +48,8 @@ class SkipAheadKey {
   std::string key_ VEXA_GUARDED_BY(mtx_);
 };
 
-// Serves one caller at a time; only SetNextRowLocked may be called beside him. All that it asks
-// servers for is asked as the user who opened it. Close it before it goes, or let the destructor
-// wait.
+// Serves one caller at a time; only SetNextRowLocked may be called by other threads. Asks servers
+// as the user who opened it. Close it before it is destroyed, otherwise the destructor waits.
 class Scanner {
  public:
   Scanner(Inode* table, const ScanArgs& args);
@@ -58,47 +57,48 @@ class Scanner {
   Scanner(const Scanner&) = delete;
   Scanner& operator=(const Scanner&) = delete;
 
-  // At least one row and at most so many; none at the end of the range. 0 or an error, which comes
-  // once all rows before it have been read. ScanNext is the form for callers who can't wait.
+  // Returns between one and `most` rows, or none at the end of the range. 0 or an error, which is
+  // returned after all rows before it have been read. Callers that can't wait use ScanNext.
   int Next(size_t most, ScannedRows* rows);
 
-  // Waits for what is under way. There are no rows afterwards.
+  // Waits for running fetches. Afterwards there are no rows.
   void Close();
   void CloseAsync(DispatchCallback cb, void* arg);
 
-  // The next rows are those from this key on, if it lies ahead.
+  // Continues at this key, unless the scan is already past it.
   void SetNextRowLocked(const StringRef& key) { skipAhead_.Set(key); }
-  // For one that takes the place of another.
+  // For a scanner that replaces another one.
   void SkipLike(Scanner& other) { skipAhead_.Set(other.skipAhead_.Get()); }
 
   size_t MemoryUsage();
   VexClient& client() { return *client_; }
 
-  // ---- For streams consumers (scanner-streams.cc). They fetch when it suits them, by the scan
-  // itself or together with those of other partitions, while another thread reads the rows.
+  // ---- For streams consumers (scanner-streams.cc). They decide when to fetch, either with this
+  // scan alone or together with those of other partitions, while another thread reads the rows.
 
   struct Ahead {
-    ScanRequest request;       // for the rows that follow
-    size_t expectedSize = 0;   // of the next reply: that of the last one
+    ScanRequest request;       // for the next rows
+    size_t expectedSize = 0;   // of the next reply: the size of the last one
     int emptyScans = 0;        // replies without rows since the last one that had some
-    int error = 0;             // of the last fetch
+    int error = 0;             // from the last fetch
     bool needsRefill = false;  // there is room for more
   };
-  // No fetch may be under way.
+  // Call it only while no fetch is running.
   Ahead LookAhead();
   void setFetchererr(int err);
 
-  // Both return what the new rows take, 0 without any. Errors show in LookAhead, and with the rows.
+  // Both return how much memory the new rows take, or 0 if there are none. Errors are returned by
+  // LookAhead, and with the rows.
   size_t FetchData();
-  // `payload`: the rows' bytes, in the buffer's arena, as long as the reply tells.
+  // `payload`: the rows' bytes, in the buffer's arena. Their length must be the one in the reply.
   size_t UpdateScanAheadBuffer(const ScanResponse& reply, ScanBufferRef buffer,
                                const iovec& payload);
 
-  // The next row, and the same one again until Advance. Null when none has been fetched. Never
-  // waits for a fetch. Buffers whose rows have all been read go to `retired`. Returns the error of
-  // the last fetch whenever it has looked for further rows.
+  // The next row; returns the same one until Advance is called. Null when no more have been
+  // fetched. Never waits for a fetch. Buffers whose rows have all been read are moved to `retired`.
+  // Returns the error of the last fetch whenever it had to look for more rows.
   int GetRowFromBuffer(const FetchedRow** row, std::vector<ScanBufferRef>* retired);
-  // A further fetch would be of use.
+  // Whether another fetch would be useful.
   bool HasRoom();
   void Advance() { ++nextRow_; }
 
@@ -118,7 +118,7 @@ class Scanner {
   // Makes the next buffer the current one.
   bool TakeBuffer() VEXA_REQUIRES(mtx_);
   void ReadAhead(bool mayWait);
-  // Whether another fetch is to follow.
+  // Returns whether to start another fetch.
   bool HasReadAhead(int err);
   static void HasReadAhead(void* scanner, int err);
   void AwaitFetch() VEXA_REQUIRES(mtx_);
@@ -130,18 +130,18 @@ class Scanner {
   VexClient* const client_;
   const IdentityRef user_;
   SkipAheadKey skipAhead_;
-  const size_t mostBuffers_;  // fetched ahead
+  const size_t mostBuffers_;  // how many may be fetched ahead
   ScanFetch fetch_;           // belongs to whoever has set isFetching_
   CloseOp close_;
 
-  // The caller's.
+  // Used only by the caller.
   ScanBufferRef current_;
   size_t nextRow_ = 0;
 
   Mutex mtx_;
   std::deque<ScanBufferRef> fetched_ VEXA_GUARDED_BY(mtx_);
   bool isFetching_ VEXA_GUARDED_BY(mtx_) = false;
-  // The caller waits for rows, from this key on.
+  // Set while the caller waits for rows, to the first key that it wants.
   std::optional<std::string> awaited_ VEXA_GUARDED_BY(mtx_);
   bool isFinished_ VEXA_GUARDED_BY(mtx_) = false;  // nothing more will be fetched
   int fetchError_ VEXA_GUARDED_BY(mtx_) = 0;       // of the last fetch

@@ -13,7 +13,7 @@ int ScanOp::Prepare(VexClient& client) {
   payload_.emplace(arena);
   auto& sent = Messages<ScanRequest, ScanResponse>();
   sent.Swap(request);
-  Reply<ScanResponse>().Swap(response);  // its memory serves again
+  Reply<ScanResponse>().Swap(response);  // reuses its memory
   tablet.CopyTo(sent.mutable_tablet());
   sent.clear_creds();
   return client.AddCredentials(sent.mutable_creds());

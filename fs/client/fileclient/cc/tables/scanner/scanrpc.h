@@ -11,18 +11,18 @@ namespace vexa::fs {
 class ScanRequest;
 class ScanResponse;
 
-// The result is 0 or an error. ESTALE and ERANGE: the tablet isn't what it was, see tablet_moves.h.
-// EPROTO: the rows aren't as long as the reply tells.
+// The result is 0 or an error. ESTALE and ERANGE: the tablet has moved or changed its range, see
+// tablet_moves.h. EPROTO: the rows don't have the length that the reply says.
 class ScanOp : public FileServerOp {
  public:
   Inode* table = nullptr;
   Fid tablet;
   ScanRequest* request = nullptr;  // lent for the call, which adds tablet and credentials
   ScanResponse* response = nullptr;
-  Arena* arena = nullptr;  // the rows' bytes come to lie there
+  Arena* arena = nullptr;  // receives the rows' bytes
 
   const iovec& rows() const { return payload_->rows(); }
-  ServerIdx server() const { return serverId_; }  // which one answered
+  ServerIdx server() const { return serverId_; }  // the one that answered
 
  protected:
   int Prepare(VexClient& client) override;
