@@ -16,7 +16,7 @@ class IndexInfoCache;  // indexes.h
 class TablePuts;       // tables/puts/puts.h
 class TabletMap;       // tabletmap.h
 
-// What a higher layer keeps with a table.
+// Something that higher layers store with a table.
 class TableExtension {
  public:
   TableExtension() = default;
@@ -44,7 +44,7 @@ class Table final : public InodeExtension {
   TabletMap& tabletMap() { return *tabletMap_; }
   IndexInfoCache& indexes() { return *indexes_; }
 
-  // Rows on their way to the servers. Made when somebody puts one. Defined with TablePuts.
+  // Rows that are waiting to be sent. Created by the first put. Defined with TablePuts.
   TablePuts& puts();
   TablePuts* putsIfAny() const;
 
@@ -83,7 +83,7 @@ class Table final : public InodeExtension {
   Mutex sizeMtx_;  // protects the counting of caches; taken before their locks
 
   enum ExtensionKind { kPuts, kNumExtensions };
-  LazyParts<TableExtension, kNumExtensions> extensions_;  // destroyed first, because they use the rest
+  LazyParts<TableExtension, kNumExtensions> extensions_;  // destroyed first: they use the rest
 };
 
 }  // namespace vexa::fs

@@ -78,7 +78,8 @@ class TablePuts : public TableExtension {
   std::atomic<uint64_t> lastUpdateTime_{0};
 };
 
-// Sends all buffered rows and waits for them. EIO after a failed flush in the background, once.
+// Sends all buffered rows and waits for them. After a failed flush in the background, returns EIO
+// once.
 int apiCommonFlushPuts(Inode* table);
 
 }  // namespace vexa::fs
