@@ -95,7 +95,7 @@ TEST(PutReply, SaysWhatHasToBeSentAgain) {
   // Nor is the rest of a mutation sent without the row that was refused.
   EXPECT_EQ(Judge("abBBbc", {0, EAGAIN, EIO, 0, 0, 0}),
             "2 refused 5, 1 refused 5, 3 refused 5, 5 behind, 4 again 11");
-  EXPECT_EQ(Judge("abc", {0, 0}), "error -22");
+  EXPECT_EQ(Judge("abc", {0, 0}), "error 74");
 }
 
 // Buffers that leave and arrive in any order. Those with a key in common have to go one by one.
