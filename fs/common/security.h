@@ -207,8 +207,8 @@ class Security {
     uint32_t uid = 0;
     std::vector<uint32_t> gids;
     uint64_t expiryTime = 0;
-    uint64_t maxRenewalTimeSec = 0;  // how long after its creation it can live and be renewed; 0:
-                                     // no limit
+    // How long after its creation it can live and be renewed; 0: no limit.
+    uint64_t maxRenewalTimeSec = 0;
     TicketOptionalParams params;
   };
   // Seals the ticket with the server key of that type, or with a given one.

@@ -105,10 +105,8 @@ class SpareObjects {
   };
   // The thread's other objects may be destroyed after this one.
   struct AtThreadEnd {
-    AtThreadEnd() {
-      Shared();
-    }  // so that a child that is forked from now on starts without spare
-       // blocks
+    // From now on, a forked child starts without spare blocks.
+    AtThreadEnd() { Shared(); }
     ~AtThreadEnd() {
       Mine& mine = mine_;
       mine.hasEnded = true;

@@ -58,8 +58,8 @@ void TraceLog::Rotate() {
     fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s\n", STRERROR(errno),
             path_.c_str(), old(1).c_str());
     if (Open())
-      bytes_ = 0;  // on failure, goes on in the same file, and tries again when it has
-                   // grown as much again
+      // On failure, goes on in the same file, and tries again when it has grown as much again.
+      bytes_ = 0;
     return;
   }
   if (!Open() || !header_) return;

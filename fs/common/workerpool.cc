@@ -45,8 +45,8 @@ class Pool {
   StepList queue_ VEXA_GUARDED_BY(mtx_);  // dueMs: when the step was queued
   int queued_ VEXA_GUARDED_BY(mtx_) = 0;
   int taken_ VEXA_GUARDED_BY(mtx_) = 0;  // from the queue, since more threads were last wanted
-  Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the last one to become idle comes first, so that
-                                                // others can end
+  // The last one to become idle comes first, so that others can end.
+  Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;
   Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
   int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step

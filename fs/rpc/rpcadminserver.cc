@@ -20,8 +20,8 @@ namespace {
 constexpr int kMaxConnectionsInReply = 1000;
 constexpr int kDefaultContextsInReply = 1000;
 constexpr int kMaxContextsInReply = 50000;  // a message has no room for more than twice as many
-constexpr int kMaxListingsAtOnce = 16;      // for one caller: each takes memory until the caller
-                                            // reads it
+// For one caller: each takes memory until the caller reads it.
+constexpr int kMaxListingsAtOnce = 16;
 constexpr uint64_t kHoldListingMs = 2000;
 constexpr size_t kMaxServiceName = 15;
 

@@ -54,10 +54,10 @@ enum class ConnectState : uint8_t {
   Disconnect = 0,
   Connecting = 1,
   Connected = 2,
-  Failed = 3,     // its calls are being failed
-  Unusable = 4,   // closed for good
-  BlackList = 5,  // connections: an operator removed the host. Opened again only when no other is
-                  // left
+  Failed = 3,    // its calls are being failed
+  Unusable = 4,  // closed for good
+  // Connections: an operator removed the host. Opened again only when no other is left.
+  BlackList = 5,
   Authenticating = 6,
   Local = 7,  // a program of this process: nothing goes over a socket
   Program = 8,
@@ -111,9 +111,9 @@ class RpcConnection {
   RpcSocket* socket_ = nullptr;  // null: closed
   uint32_t myConnId_ = 0;        // each side's id for the connection
   uint32_t peerConnId_ = 0;
-  bool knowPeerId_ = false;        // peerConnId_ is set,
-  bool tookPeerId_ = false;        // and belongs to this connection only, because it came under the
-                                   // session key
+  bool knowPeerId_ = false;  // peerConnId_ is set
+  // The id belongs to this connection only, because it came under the session key.
+  bool tookPeerId_ = false;
   uint64_t sequence_ = 0;          // of the last request sent,
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
@@ -409,8 +409,8 @@ class RpcBinding {
   std::atomic<int> callers_{0};  // calls from the peer that aren't over: RpcCallContext::SetCaller
 
   // The rest belongs to the server thread.
-  uint32_t epoch_ = 0;  // changes each time the binding connects, so that old replies are
-                        // recognised
+  // Changes each time the binding connects, so that old replies are recognised.
+  uint32_t epoch_ = 0;
   uint32_t nextCallId_ = 0;
   int ipsConnected_ = 0;
   int nextXmitPeer_ = 0;  // where the search for a free connection starts
@@ -433,8 +433,8 @@ class RpcBinding {
   bool isTenantUser_ = false;
   bool sessionKeyServer_ = false;  // we renew the session key, not the peer
   std::unique_ptr<Key> sessionKey_;
-  RpcConnection* gaveKeyOn_ = nullptr;     // an open connection on which the peer got the session
-                                           // key from us
+  // An open connection on which the peer got the session key from us.
+  RpcConnection* gaveKeyOn_ = nullptr;
   std::unique_ptr<Key> prevSessionKey_;    // still accepted
   std::unique_ptr<Key> nextSessionKey_;    // announced
   std::unique_ptr<Key> unusedSessionKey_;  // made at the same time as the peer's, which won

@@ -32,11 +32,11 @@ enum RpcFlag : uint32_t {
   kRpcClient = 0x8,
   kRpcMirror = 0x10,
   kRpcAnonDontGrow = 0x20,  // requests: an anonymous one adds no addresses to a binding
-  kRpcClearBody = 0x40,     // headers: the body of this sealed frame is clear. Bindings never have
-                            // it
-  kRpcMatchPeerId = 0x80,   // requests: the peer's id has to agree
-  kRpcGateway = 0x100,      // the peer is a tiering gateway
-  kRpcNotLocal = 0x200,     // requests: never answer with this process's own binding
+  // Headers: the body of this sealed frame is clear. Bindings never have it.
+  kRpcClearBody = 0x40,
+  kRpcMatchPeerId = 0x80,  // requests: the peer's id has to agree
+  kRpcGateway = 0x100,     // the peer is a tiering gateway
+  kRpcNotLocal = 0x200,    // requests: never answer with this process's own binding
 };
 
 // What a peer can do, in its headers.

@@ -38,9 +38,9 @@ struct RpcSocket {
   RpcServer& server;
   const int fd;
   bool open = false;
-  bool hungUp = false;            // the peer has ended the connection, or it broke
-  uint32_t generation = 0;        // grows with each close, so that events of an earlier socket are
-                                  // recognised
+  bool hungUp = false;  // the peer has ended the connection, or it broke
+  // Grows with each close, so that events of an earlier socket are recognised.
+  uint32_t generation = 0;
   uint16_t port = 0;              // the listen port to which it belongs
   RpcConnection* conn = nullptr;  // null until a caller's first frame tells which peer it is
   FrameReaderPtr reader;          // null until something arrives
@@ -62,12 +62,12 @@ struct RpcServerOptions {
   int serverIndex = 0;
   const char* clusterName = nullptr;  // its security option decides whether calls are sealed
   bool populateHostNames = false;
-  bool isBrenn = false;                   // this process is a file server
-  uint64_t hostId = 0;                    // 0: a random one
-  void* ipStatsMem = nullptr;             // where a monitoring tool reads the traffic of each peer
-  uint32_t ipStatsMemSize = 0;            // in bytes
-  Compression* compression = nullptr;     // the host program's threads, which serialise and parse
-                                          // messages
+  bool isBrenn = false;         // this process is a file server
+  uint64_t hostId = 0;          // 0: a random one
+  void* ipStatsMem = nullptr;   // where a monitoring tool reads the traffic of each peer
+  uint32_t ipStatsMemSize = 0;  // in bytes
+  // The host program's threads, which serialise and parse messages.
+  Compression* compression = nullptr;
   uint32_t minLenForDeserialization = 0;  // of at least this size
 };
 
@@ -137,10 +137,8 @@ class RpcServer {
   int moduleIdx() const { return moduleIdx_; }
   bool isBrenn() const { return brenn_; }
   uint64_t hostId() const { return hostId_; }
-  uint64_t exchangeId() const {
-    return exchangeId_;
-  }  // of two peers, the one with the greater id
-     // makes the keys
+  // Of two peers, the one with the greater id makes the keys.
+  uint64_t exchangeId() const { return exchangeId_; }
   uint16_t listenPort() const { return listenPort_.load(std::memory_order_relaxed); }
   uint16_t extListenPort() const { return extListenPort_; }
   uint16_t portONC() const { return portONC_; }

@@ -41,8 +41,8 @@ inline uint64_t TotalLength(const iovec* iov, int iovlen) {
 // The content of one frame.
 struct RpcMessage {
   const MessageLite* msg = nullptr;
-  const iovec* iov = nullptr;  // data after the message. If there is no message, a single buffer is
-                               // the message
+  // Data after the message. If there is no message, a single buffer is the message.
+  const iovec* iov = nullptr;
   int iovlen = 0;
   // If false, a sealed frame may have the message in clear, when the peer accepts that. For bulk
   // data that is already sealed or needn't be secret.
@@ -194,13 +194,14 @@ class RpcWorkArea {
 
   // The progress.
   State state = Invalid;
-  bool responseReceived = false;  // and was handled before the request was completely sent; `err`
-                                  // is the result
+  // It was handled before the request was completely sent; `err` is the result.
+  bool responseReceived = false;
   int err = 0;
   uint32_t callId = 0;
   uint32_t callEpoch = 0;
-  RpcConnection* conn = nullptr;  // that it goes or went out on; before that the one it has to
-                                  // take, if any: a reply that which the call came on
+  // The connection that it is sent on. Before that, the one it has to take, if any: for a reply,
+  // that of the call.
+  RpcConnection* conn = nullptr;
   uint32_t connId = 0;
   uint64_t seqNo = 0;
   uint64_t timeoutEra = 0;

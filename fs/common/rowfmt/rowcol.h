@@ -172,8 +172,8 @@ struct ParsedRow {
   struct Colinfo {
     uint32_t coff;  // name
     uint32_t clen;
-    int versions;  // the column has this many of vvalinfo's next entries; a delete of the whole row
-                   // has no name
+    // The column has this many of vvalinfo's next entries; a delete of the whole row has no name.
+    int versions;
   };
   struct Valinfo {
     uint32_t valoff;

@@ -80,9 +80,9 @@ class RdmaConn {
   RdmaConnectInfo peerInfo;
   RdmaSegmentInfo peerMemInfo;        // incoming: the peer's memory
   uint32_t peerSessionIdFromRpc = 0;  // incoming: the newest that the peer has told for the device
-  bool enableSessionIdCheck = false;  // incoming: what the peer told may be about an earlier
-                                      // connection
-  bool peerHasRkey = false;           // outgoing: the peer has accepted it
+  // Incoming: what the peer told may be about an earlier connection.
+  bool enableSessionIdCheck = false;
+  bool peerHasRkey = false;  // outgoing: the peer has accepted it
   uint64_t totalSubmits = 0;
 
  private:

@@ -71,8 +71,8 @@ class RdmaServer {
   const bool onc;
   rdma_event_channel* ech = nullptr;
   rdma_cm_id* listenId = nullptr;
-  std::atomic<uint16_t> rdmaPort{0};  // the port to which peers connect, or that identifies a
-                                      // client
+  // The port to which peers connect, or that identifies a client.
+  std::atomic<uint16_t> rdmaPort{0};
   std::atomic<bool> isServer{false};  // it listens
   RdmaDevice dev[MaxDevices];
   int numIps = 0;  // slots in use, even if their device couldn't be opened

@@ -190,8 +190,8 @@ class VexClient {
 
   std::atomic<bool> isFuseClient{false};
   std::atomic<bool> isSornGateway{false};
-  std::atomic<bool> isHostStats{false};           // the process is this machine's host-statistics
-                                                  // service
+  // The process is this machine's host-statistics service.
+  std::atomic<bool> isHostStats{false};
   std::atomic<bool> forceLocalResolution{false};  // of users
 
   // Set by the destructor; the client's threads check it and stop.

@@ -15,7 +15,7 @@
 
 namespace vexa::fs {
 
-// A removed file that was open and has been closed.
+// A removed file that lives on under a hidden name until nobody has it open.
 struct HiddenFile {
   Fid fid;
   Fid dir;

@@ -120,8 +120,8 @@ class Spill {
   StringRef key_;
   std::vector<SpillFamilyValue> values_;
   std::string inline_;
-  std::string staged_;  // small values, which become inline ones if there is room when the row is
-                        // complete
+  // Small values, which become inline ones if there is room when the row is complete.
+  std::string staged_;
   FixedIOVWriter rowIndexes_{512};
   std::vector<uint32_t> rowIndexSizes_;
   std::string rowMetaInfos_;

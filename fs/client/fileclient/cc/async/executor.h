@@ -16,8 +16,8 @@ struct AsyncTask {
   DispatchCallback func = nullptr;
   void* arg = nullptr;
   int err = 0;
-  IdentityRef user;  // the task acts for this user; null: for the user of the thread that submits
-                     // it
+  // The task acts for this user; null: for the user of the thread that submits it.
+  IdentityRef user;
   GlobalDispatchWA globWA;
 
   void Init(DispatchCallback f, void* a) {

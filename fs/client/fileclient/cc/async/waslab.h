@@ -15,9 +15,9 @@ namespace vexa::fs {
 
 // The beginning of every work area.
 struct SlabWA {
-  WADebugInfo dbgInfo;    // stamped at every step
-  void* cbarg = nullptr;  // argument of the completion; leads from an operation to the one that
-                          // waits for it
+  WADebugInfo dbgInfo;  // stamped at every step
+  // Argument of the completion; leads from an operation to the one that waits for it.
+  void* cbarg = nullptr;
   SlabWA* next = nullptr;
   SlabWA* prev = nullptr;
 };

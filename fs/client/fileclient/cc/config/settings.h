@@ -22,8 +22,8 @@ struct ClientSettings {
 
   // Set by a mount.
   std::atomic<bool> isNfs4Client{false};
-  std::atomic<bool> usePhantomFilesDir{false};  // removed files that are still open go to a hidden
-                                                // directory
+  // Removed files that are still open go to a hidden directory.
+  std::atomic<bool> usePhantomFilesDir{false};
   std::atomic<bool> evenlySpreadData{false};
   // Data that is sent at once is first copied to the shared memory, because a server on this host
   // takes it from there faster than from the network.

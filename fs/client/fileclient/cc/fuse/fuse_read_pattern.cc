@@ -154,6 +154,7 @@ int FuseReads::CacheSize() {
 
 bool FuseReads::updateReadAhead(uint64_t offset, uint32_t length) {
   if (!raEnabled_) return true;
+  if (length > (1u << kWindowBits)) length = 0;  // as one block
   bool skipCache;
   uint32_t seen = 0;
   do {

@@ -60,8 +60,8 @@ class FuseReads : public ReadAheadGuard {
   FuseReads(InodePlus* stream, int flags, const Locks& locks);
   ~FuseReads() override { EndSession(); }
 
-  // Whether to read past the cache. Starts reading ahead. A long read counts as several, of one
-  // block each.
+  // Whether to read past the cache. Starts reading ahead. A read of several
+  // blocks counts as that many reads, unless it is longer than a window.
   bool updateReadAhead(uint64_t offset, uint32_t length);
   bool raEnabled() const { return raEnabled_; }
 

@@ -29,9 +29,10 @@ class CreateOp : public FileServerOp {
 
   Fid parent;
   std::string name;
-  std::string path;      // remembered for the new file; may be empty
-  VexClntFileAttr attr;  // in: mode, mask and, with ChunkSizeBit, the chunk size; for a device
-                         // also subtype and numbers. Out: of the file
+  std::string path;  // remembered for the new file; may be empty
+  // In: mode, mask and, with ChunkSizeBit, the chunk size; for a device also subtype and numbers.
+  // Out: of the file.
+  VexClntFileAttr attr;
   bool isDevice = false;
   bool needContainerSize = false;
   InodeRef inode;               // the open file, also with EEXIST; null for devices

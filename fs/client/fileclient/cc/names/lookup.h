@@ -1,4 +1,7 @@
 // Finds files, and opens them. Each object is an operation, which waits or calls back: steps.h.
+//
+// A name that is gone gives ENOENT, and a file that is gone ESTALE. When a remembered name led to
+// such a file, the path is walked again without the caches: see path_walk.h.
 #pragma once
 
 #include <optional>

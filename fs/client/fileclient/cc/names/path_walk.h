@@ -5,7 +5,7 @@
 //   for (;;) switch (walk.need()) {
 //     case PathWalk::Need::kNames:       // one request resolves as many names as one server holds
 //     case PathWalk::Need::kLinkTarget:  // read a symbolic link
-// case PathWalk::Need::kVolumeRoot:  // find the volume behind a volume link
+//     case PathWalk::Need::kVolumeRoot:  // find the volume behind a volume link
 //     case PathWalk::Need::kAttributes:  // of what the caches know
 //     case PathWalk::Need::kNothing:     // walk.result()
 //   }

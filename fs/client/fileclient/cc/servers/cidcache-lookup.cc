@@ -225,8 +225,8 @@ int CidCache::WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) {
   const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
   while (!lookup->hasEnded && !Find(cid)) {
     const int64_t nowMs = clk::MonoMs();
-    const bool hard = mountMode_->IsHard();  // the present mode, because waiting threads may time
-                                             // out
+    // The present mode, because waiting threads may time out.
+    const bool hard = mountMode_->IsHard();
     if (!hard && nowMs >= giveUpMs) return EAGAIN;
     lookup->changed.WaitUntil(cidMtx_, hard ? nowMs + kLookMs : giveUpMs);
   }

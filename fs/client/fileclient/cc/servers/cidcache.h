@@ -23,10 +23,10 @@ namespace vexa::fs {
 
 struct ServerChoice {
   RpcBinding* binding = nullptr;
-  ServerIdx serverId = 0;   // its row in the server table
-  int err = 0;              // why there is no binding
-  bool markedDown = false;  // it hasn't answered lately, but there is no other server; only for
-                            // soft tries
+  ServerIdx serverId = 0;  // its row in the server table
+  int err = 0;             // why there is no binding
+  // It hasn't answered lately, but there is no other server; only for soft tries.
+  bool markedDown = false;
 
   explicit operator bool() const { return binding != nullptr; }
 };
@@ -44,8 +44,8 @@ struct ContainerState {
   std::array<ReplicaState, 7> replicas;  // in order of preference
   ReplicaState master;                   // server 0: unknown
   bool onMasterFailover = false;         // for a while, all requests go to the new master
-  bool receivedEnodev = false;           // a replica has already said that it doesn't have the
-                                         // container
+  // A replica has already said that it doesn't have the container.
+  bool receivedEnodev = false;
 };
 
 // 0 when no server can be asked. Updates go to the master, and so do reads when no other copy is

@@ -27,11 +27,11 @@ namespace vexa::fs {
 // Which server has to answer, and how often it is asked.
 struct CallRoute {
   uint16_t procId = 0;
-  uint16_t oldProcId = 0;    // for servers that don't know procId; 0: there is none
-  Fid fid = {};              // its container decides
-  bool isUpdate = false;     // the container's master has to answer
-  bool masterFirst = false;  // ... also for a read; for a snapshot or mirror without a master, any
-                             // copy
+  uint16_t oldProcId = 0;  // for servers that don't know procId; 0: there is none
+  Fid fid = {};            // its container decides
+  bool isUpdate = false;   // the container's master has to answer
+  // Also for a read; for a snapshot or mirror without a master, any copy.
+  bool masterFirst = false;
   bool forceSoftMount = false;  // give up after a few tries, whatever the mount mode
   bool hasOnlyCopy = false;     // the request has data that would be lost: see ServerReply
   bool staleIsAnswer = false;   // ESTALE comes back at once: see ServerReply

@@ -20,8 +20,8 @@ struct ServerReply {
   bool isUpdate = false;       // the container's master was asked
   bool hasTableInode = false;  // about a table whose attributes can be fetched again
   bool hasOnlyCopy = false;    // it has data that would be lost
-  bool staleIsAnswer = false;  // the caller handles ESTALE: it knows what has moved, and looks it
-                               // up
+  // The caller handles ESTALE: it knows what has moved, and looks it up.
+  bool staleIsAnswer = false;
 };
 
 // Tries of one request; lives as long as the request.
@@ -37,13 +37,14 @@ struct Tries {
 // Has to be done before the next try, and also if the call ends here.
 enum class Repair : uint8_t {
   kNone,
-  kRemoveServer,   // it didn't answer a reader: CidCache::RemoveServer
-  kReportServer,   // it didn't answer a writer: CidCache::ReportNodeFailure, which may wait for
-                   // the ZUVE; then ask JudgeReport
+  kRemoveServer,  // it didn't answer a reader: CidCache::RemoveServer
+  // It didn't answer a writer: CidCache::ReportNodeFailure, which may wait for the ZUVE; then ask
+  // JudgeReport.
+  kReportServer,
   kMarkEnodev,     // it no longer has the container: CidCache::HandleEnodevForCid
   kDropContainer,  // its place has changed: CidCache::RemoveEntryForCid
-  kRefreshTable,   // get the table's attributes, which may wait; if that fails, the call ends with
-                   // `error`
+  // Get the table's attributes, which may wait; if that fails, the call ends with `error`.
+  kRefreshTable,
 };
 
 // A feature that the servers don't know, and that the client shouldn't use for a while.
@@ -51,8 +52,8 @@ enum class Unsupported : uint8_t { kNothing, kReadWriteMC, kSuperUser, kRdma };
 
 struct Verdict {
   bool again = false;  // choose a server again and send the request after `delay`
-  int error = 0;       // the call's error if it ends here, 0 for success; else the reason to send
-                       // it again
+  // The call's error if it ends here, 0 for success; else the reason to send it again.
+  int error = 0;
   Delay delay = {};
   Repair repair = Repair::kNone;
   Unsupported unsupported = Unsupported::kNothing;

@@ -42,9 +42,9 @@ TabletVerdict JudgeRowStatus(int status, bool hard, int64_t nowMs, TabletTries* 
 // ---- Requests for a single row
 
 struct RowCall {
-  std::function<int(Fid* tablet)> find;        // finds the tablet that holds the row's key
-  std::function<void()> forget;                // called when the result of `find` isn't valid any
-                                               // more
+  std::function<int(Fid* tablet)> find;  // finds the tablet that holds the row's key
+  // Called when the result of `find` isn't valid any more.
+  std::function<void()> forget;
   std::function<int(const Fid& tablet)> send;  // with `staleIsAnswer`: see CallRoute
   bool forceSoftMount = false;                 // give up after a minute, whatever the mount mode
 };

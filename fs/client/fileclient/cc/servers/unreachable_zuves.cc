@@ -171,9 +171,8 @@ int UnreachableZuves::Write(const Record& record) const {
 
   NewFile file(file_);
   int err = file.Write({reinterpret_cast<const char*>(image.get()), sizeof(Image)});
-  if (!err && fchmod(file.fd(), 0644) != 0)
-    err = errno;  // readable by all users, whatever the
-                  // umask
+  // All users may read it, whatever the umask.
+  if (!err && fchmod(file.fd(), 0644) != 0) err = errno;
   if (!err) err = file.Replace();
   if (err) TRACE(Cidcache, ERROR, "Failed to write to file:%s err: %d", file_.c_str(), err);
   return err;

@@ -25,8 +25,8 @@ class UnreachableZuves {
 
   struct Record {
     std::vector<ZuveAddress> zuves = {};
-    int additionalPorts = 0;  // all servers of the cluster also listen on this many ports after
-                              // their own
+    // All servers of the cluster also listen on this many ports after their own.
+    int additionalPorts = 0;
 
     bool Has(const ZuveAddress& zuve) const;
   };

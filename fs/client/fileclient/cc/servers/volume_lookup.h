@@ -15,10 +15,10 @@ namespace vexa::fs {
 // What a volume link says about its volume.
 struct VolumeLink {
   std::string name = {};
-  VolLinkAttributeType type{};  // writable, mirror, or the same as the directory that holds the
-                                // link
-  int64_t mtimeMs = 0;          // of the link: it is looked up again when that changes; 0: unknown
-  uint32_t parentCid = 0;       // container of that directory; 0 for the root volume
+  // Writable, mirror, or the same as the directory that holds the link.
+  VolLinkAttributeType type{};
+  int64_t mtimeMs = 0;     // of the link: it is looked up again when that changes; 0: unknown
+  uint32_t parentCid = 0;  // container of that directory; 0 for the root volume
 };
 
 struct VolumeRoot {

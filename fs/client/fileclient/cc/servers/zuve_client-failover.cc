@@ -32,8 +32,8 @@ constexpr int64_t kInvalidMs = 120'000;
 constexpr int64_t kZuveRereadPeriodMs = 600'000;
 constexpr int64_t kZuveInfoFreshMs = 30'000;
 constexpr int64_t kNoZuvePauseMs = 5'000;
-constexpr uint64_t kRecordTimeoutMs = 5'000;  // short, because it is only a hint for later
-                                              // processes
+// Short, because it is only a hint for later processes.
+constexpr uint64_t kRecordTimeoutMs = 5'000;
 
 int64_t MtimeNs(const std::string& path) {
   struct stat st;

@@ -31,8 +31,8 @@ struct ZuveRules {
   bool retryServerBusy = false;  // ErrServerRetry: ask the next node
   bool oldZuveIsAnswer = false;  // ENOSYS: the other nodes won't know the procedure either
   bool pausesBriefly = false;    // always pause for a second between tries
-  bool tellWhy = false;          // when no node can be used, return the last one's error instead of
-                                 // EAGAIN
+  // When no node can be used, return the last one's error instead of EAGAIN.
+  bool tellWhy = false;
 };
 
 struct ZuveTries {

@@ -25,8 +25,8 @@ struct Identity {
   bool hasNoGroups = false;         // it is known that there are none
   std::string userName = {};        // empty when it isn't known
   std::string encryptedImpersonationMsg = {};  // proves that the client may act for this user
-  uint32_t clientIp = 0;                       // address of the end client that the thread serves;
-                                               // 0: none
+  // Address of the end client that the thread serves; 0: none.
+  uint32_t clientIp = 0;
 };
 using IdentityRef = std::shared_ptr<const Identity>;
 

@@ -110,7 +110,7 @@ void ListenerImpl::GiveTopicsBack() {
 
 // If a server can't be told in time, it takes the consumer for dead after a while.
 void ListenerImpl::LeaveGroup() {
-  constexpr int64_t kLongestMs = 5000;
+  constexpr int64_t kLongestMs = 5000;  // no new try begins after that
   const auto isBusy = [](const auto& entry) { return entry.second->isBusy; };
   const int64_t deadlineMs = clk::MonoMs() + kLongestMs;
   for (int64_t pauseMs = 100;; pauseMs *= 2) {

@@ -1,5 +1,6 @@
-// Each member of a group has to show every second that it is alive. Heartbeats wait for nothing but
-// their own answers, so slow callbacks and polls don't cost the membership.
+// Each member of a group sends its meta servers a heartbeat every second, or when the last one has
+// been answered or has timed out. Heartbeats wait for nothing else, so slow callbacks and polls
+// don't cost the membership. The servers decide when they take a member for dead.
 #include <algorithm>
 #include <cerrno>
 #include <set>

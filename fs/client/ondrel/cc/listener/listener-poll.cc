@@ -1,5 +1,6 @@
 // Polls return what has been fetched, and change over to what a group's meta servers have assigned.
-// They never ask a server.
+// They never ask a server themselves, but the first poll of a group's member waits until the meta
+// servers have been asked, even beyond its own timeout.
 #include <algorithm>
 #include <cerrno>
 #include <utility>

@@ -49,7 +49,9 @@ PutReplyVerdict JudgePutReply(std::span<const BufferedRow> rows, std::span<const
 
 // ----
 
-// Sends the rows of a buffer that takes no more. Only one thread at a time may use it.
+// Sends the rows of a buffer that takes no more, and sends those again that a server refused for
+// the moment, after pauses by servers/tablet_moves.h. When a server doesn't answer, the request
+// itself is repeated, by servers/reply_policy.h. Only one thread at a time may use it.
 class PutSender {
  public:
   explicit PutSender(DbClntPutBuffer* buffer);
