@@ -10,8 +10,8 @@
 
 using namespace vexa::fs;
 
-static jbyteArray Result(JNIEnv* env, int err, const google::protobuf::MessageLite& message,
-                         jobject errobj) {
+static jbyteArray TicketResult(JNIEnv* env, int err, const google::protobuf::MessageLite& message,
+                               jobject errobj) {
   const jbyteArray array = err ? nullptr : ToJavaBytes(env, message.SerializeAsString());
   if (!array) SetMutableInt(env, errobj, err ? err : ENOMEM);
   return array;
@@ -57,7 +57,7 @@ SECURITY_NATIVE(jbyteArray, GetTicketAndKeyForClusterInternal)
                       ? Mine()->GetTicketAndKeyForCluster(static_cast<ServerKeyType>(keytype),
                                                           name.c_str(), &ticket)
                       : EINVAL;
-  return Result(env, err, ticket, errobj);
+  return TicketResult(env, err, ticket, errobj);
 }
 
 // ---- Opening ------------------------------------------------------------------------------------
@@ -70,7 +70,7 @@ static jbyteArray DecryptTicket(JNIEnv* env, jbyteArray sealedArray, const IpAdd
                       ? Mine()->DecryptTicket(reinterpret_cast<const uint8_t*>(sealed.data()),
                                               static_cast<int>(sealed.size()), &ticket, client)
                       : EINVAL;
-  return Result(env, err, ticket, errobj);
+  return TicketResult(env, err, ticket, errobj);
 }
 
 SECURITY_NATIVE(jbyteArray, DecryptTicketInternal)
@@ -116,7 +116,7 @@ SECURITY_NATIVE(jbyteArray, GenerateTicketAndKeyUsingServerKeyInternal)
     err = Mine()->GenerateTicketAndKeyUsingServerKey(static_cast<ServerKeyType>(keytype), key,
                                                      request, &ticket);
   }
-  return Result(env, err, ticket, errobj);
+  return TicketResult(env, err, ticket, errobj);
 }
 
 // Each address is an array of 4 or 16 bytes. Any other array becomes an empty address, so that the
@@ -164,7 +164,7 @@ SECURITY_NATIVE(jbyteArray, GenerateTicketAndKeyInternal)
   if (!err) {
     err = Mine()->GenerateTicketAndKey(static_cast<ServerKeyType>(keytype), request, &ticket);
   }
-  return Result(env, err, ticket, errobj);
+  return TicketResult(env, err, ticket, errobj);
 }
 
 SECURITY_NATIVE(jbyteArray, CloneAndGenerateTicket)
@@ -177,7 +177,7 @@ SECURITY_NATIVE(jbyteArray, CloneAndGenerateTicket)
                                     static_cast<uint64_t>(expiryTime),
                                     static_cast<uint64_t>(maxRenewableTimeSec), isExternal, &out);
   }
-  return Result(env, err, out, errobj);
+  return TicketResult(env, err, out, errobj);
 }
 
 SECURITY_NATIVE(jbyteArray, RenewTicketAndKeyInternal)
@@ -190,5 +190,5 @@ SECURITY_NATIVE(jbyteArray, RenewTicketAndKeyInternal)
     err = Mine()->RenewTicketAndKey(static_cast<ServerKeyType>(keyType), in, gids,
                                     static_cast<uint64_t>(expiryTime), &out);
   }
-  return Result(env, err, out, errobj);
+  return TicketResult(env, err, out, errobj);
 }
