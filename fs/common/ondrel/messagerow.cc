@@ -4,6 +4,7 @@
 
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/rowfmt/compresseddoc.h"
 #include "fs/common/rowfmt/docparser.h"
 #include "fs/common/rowfmt/docwriter.h"
@@ -11,8 +12,6 @@
 #include "fs/proto/ondrel.pb.h"
 
 namespace vexa::fs {
-
-static const OndrelInternalDefaults& Fields() { return OndrelInternalDefaults::default_instance(); }
 
 // ---- Writing
 
@@ -28,14 +27,15 @@ void MessageRowWriter::AddMessage(const StringRef& key, const StringRef& value, 
   }
   message_ = Document::Alloc(arena_, false, false);
   messages_[numMessages_++] = message_->AsDocValue();
-  if (!key.empty()) SetBytes(message_, Fields().fmsgskey(), key);
-  SetBytes(message_, Fields().fmsgsvalue(), value);
-  if (args_.maxTimestamp == Fields().notimestamp() || args_.timestampType == LogAppendTime) return;
+  if (!key.empty()) SetBytes(message_, OndrelNames().fmsgskey(), key);
+  SetBytes(message_, OndrelNames().fmsgsvalue(), value);
+  if (args_.maxTimestamp == OndrelNames().notimestamp() || args_.timestampType == LogAppendTime)
+    return;
   const int64_t delta = args_.maxTimestamp - timestamp;
   if (delta <= INT8_MAX) {
-    message_->set(Fields().fmsgstimestampdelta(), static_cast<int8_t>(delta));
+    message_->set(OndrelNames().fmsgstimestampdelta(), static_cast<int8_t>(delta));
   } else {
-    message_->set(Fields().fmsgstimestampdelta(), static_cast<int16_t>(delta));
+    message_->set(OndrelNames().fmsgstimestampdelta(), static_cast<int16_t>(delta));
   }
   if (delta < 0 || delta > INT16_MAX) isValid_ = false;
 }
@@ -43,14 +43,15 @@ void MessageRowWriter::AddMessage(const StringRef& key, const StringRef& value, 
 void MessageRowWriter::AddHeader(const StringRef& key, const StringRef& value) {
   if (key.empty()) isValid_ = false;
   Document* const header = Document::Alloc(arena_, false, false);
-  SetBytes(header, Fields().fmsgskey(), key);
-  if (!value.empty()) SetBytes(header, Fields().fmsgsvalue(), value);
+  SetBytes(header, OndrelNames().fmsgskey(), key);
+  if (!value.empty()) SetBytes(header, OndrelNames().fmsgsvalue(), value);
   headers_.push_back(header->AsDocValue());
 }
 
 void MessageRowWriter::EndMessage() {
   if (headers_.empty()) return;
-  message_->setArray(Fields().fmsgheaders(), headers_.data(), static_cast<int>(headers_.size()));
+  message_->setArray(OndrelNames().fmsgheaders(), headers_.data(),
+                     static_cast<int>(headers_.size()));
   headers_.clear();
 }
 
@@ -58,15 +59,15 @@ int MessageRowWriter::Finish(StringRef* value) {
   EndMessage();
   if (!isValid_) return EINVAL;
   Document* const row = Document::Alloc(arena_, true, false);
-  if (args_.expiresProducerId) row->set(Fields().fmsgsexpireidempotentprodid(), true);
-  row->setArray(Fields().fmsgslist(), messages_.data(), static_cast<int>(numMessages_));
-  row->set(Fields().fmsgscount(), static_cast<int8_t>(numMessages_));
-  row->set(Fields().fmsgsprod(), args_.producer);
+  if (args_.expiresProducerId) row->set(OndrelNames().fmsgsexpireidempotentprodid(), true);
+  row->setArray(OndrelNames().fmsgslist(), messages_.data(), static_cast<int>(numMessages_));
+  row->set(OndrelNames().fmsgscount(), static_cast<int8_t>(numMessages_));
+  row->set(OndrelNames().fmsgsprod(), args_.producer);
   if (args_.isIdempotent) {
-    row->set(Fields().fmsgsidempotentprod(), args_.producerId);
-    row->set(Fields().fmsgsseqnum(), args_.seqNum);
+    row->set(OndrelNames().fmsgsidempotentprod(), args_.producerId);
+    row->set(OndrelNames().fmsgsseqnum(), args_.seqNum);
   }
-  row->set(Fields().fmsgstimestamptype(), static_cast<int8_t>(args_.timestampType));
+  row->set(OndrelNames().fmsgstimestamptype(), static_cast<int8_t>(args_.timestampType));
 
   DocumentWriter writer(row, false);
   const size_t size = writer.ComputeSize();
@@ -85,7 +86,7 @@ int MessageRowWriter::Finish(StringRef* value) {
 bool MessageRowTimestamp(OndrelTimestampType type, int64_t maxTimestamp, int64_t now,
                          int64_t* timestamp) {
   if (type != CreateTime) return false;
-  *timestamp = maxTimestamp == Fields().notimestamp() ? now : maxTimestamp;
+  *timestamp = maxTimestamp == OndrelNames().notimestamp() ? now : maxTimestamp;
   return true;
 }
 
@@ -122,7 +123,7 @@ bool ReadDelta(const Document& doc, const std::string& name, int64_t* delta) {
 }
 
 bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
-  const DocValue* const value = FieldOf(message, Fields().fmsgheaders());
+  const DocValue* const value = FieldOf(message, OndrelNames().fmsgheaders());
   if (!value) return true;
   if (!value->IsArray()) return false;
   const Document& headers = *value->GetDocument();
@@ -131,8 +132,8 @@ bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
       arena->AllocateAligned(count * sizeof(StreamsRecordHeader)));
   for (uint32_t i = 0; i < count; ++i) {
     const Document* const header = DocumentIn(headers.GetChild(i));
-    if (!header || !ReadBytes(*header, Fields().fmsgskey(), true, &read[i].hKey) ||
-        !ReadBytes(*header, Fields().fmsgsvalue(), false, &read[i].hVal)) {
+    if (!header || !ReadBytes(*header, OndrelNames().fmsgskey(), true, &read[i].hKey) ||
+        !ReadBytes(*header, OndrelNames().fmsgsvalue(), false, &read[i].hVal)) {
       return false;
     }
   }
@@ -143,10 +144,10 @@ bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
 bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, const Document& message,
                  StreamMessage* out) {
   int64_t age, gap;
-  if (!ReadBytes(message, Fields().fmsgskey(), false, &out->key) ||
-      !ReadBytes(message, Fields().fmsgsvalue(), true, &out->value) ||
-      !ReadDelta(message, Fields().fmsgstimestampdelta(), &age) ||
-      !ReadDelta(message, Fields().fmsgsoffsetdelta(), &gap)) {
+  if (!ReadBytes(message, OndrelNames().fmsgskey(), false, &out->key) ||
+      !ReadBytes(message, OndrelNames().fmsgsvalue(), true, &out->value) ||
+      !ReadDelta(message, OndrelNames().fmsgstimestampdelta(), &age) ||
+      !ReadDelta(message, OndrelNames().fmsgsoffsetdelta(), &gap)) {
     return false;
   }
   // With the server's time, all messages have the same time.
@@ -172,14 +173,14 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
     return EINVAL;
   }
   row->timestamp = static_cast<int64_t>(doc->Times().GetUpdateTime()->Time());
-  const DocValue* const type = FieldOf(*doc, Fields().fmsgstimestamptype());
+  const DocValue* const type = FieldOf(*doc, OndrelNames().fmsgstimestamptype());
   const bool hasType = type && type->GetType() == FIELD_TYPE_INT8;
   row->timestampType = hasType ? type->value.v_int8 : static_cast<int8_t>(LogAppendTime);
-  const DocValue* const producer = FieldOf(*doc, Fields().fmsgsprod());
+  const DocValue* const producer = FieldOf(*doc, OndrelNames().fmsgsprod());
   if (producer && producer->GetType() == FIELD_TYPE_UTF8)
     row->producer = producer->value.v_utf8->Ref();
 
-  const DocValue* const list = FieldOf(*doc, Fields().fmsgslist());
+  const DocValue* const list = FieldOf(*doc, OndrelNames().fmsgslist());
   if (!list || !list->IsArray()) return EINVAL;
   const Document& messages = *list->GetDocument();
   const size_t count = messages.NumChild();

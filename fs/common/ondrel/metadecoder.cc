@@ -9,6 +9,7 @@
 
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/rowfmt/document.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
@@ -16,8 +17,6 @@
 
 namespace vexa::fs {
 namespace {
-
-const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
 // ---- Writing
 
@@ -42,18 +41,18 @@ void SetFamilies(Document* tag, const OndrelTopicMetaEntryTag& from) {
   Arena* const arena = tag->GetArena();
   const auto& families = from.srccolumnfamilymap();
   if (families.empty()) return;
-  SetList(tag, Names().ftopictagcolumnfamilyids(), families,
+  SetList(tag, OndrelNames().ftopictagcolumnfamilyids(), families,
           [](DocValue* v, const ColumnFamily& f) { v->SetInt64(f.id()); });
-  SetList(tag, Names().ftopictagcolumnfamilynames(), families,
+  SetList(tag, OndrelNames().ftopictagcolumnfamilynames(), families,
           [&](DocValue* v, const ColumnFamily& f) { v->SetUtf8(arena, f.name()); });
   const auto hasPath = [](const ColumnFamily& f) { return f.has_jsonpath(); };
   if (std::none_of(families.begin(), families.end(), hasPath)) return;
-  SetList(tag, Names().ftopictagcolumnfamilyjsonpaths(), families,
+  SetList(tag, OndrelNames().ftopictagcolumnfamilyjsonpaths(), families,
           [&](DocValue* v, const ColumnFamily& f) { v->SetUtf8(arena, f.jsonpath()); });
 }
 
 void SetUpstream(Document* desc, const TableUpstreamDesc& from) {
-  const auto& names = Names();
+  const auto& names = OndrelNames();
   if (from.has_clustername()) {
     desc->set(names.ftopictagupstreamdescclustername(), from.clustername());
   }
@@ -71,7 +70,7 @@ void SetUpstream(Document* desc, const TableUpstreamDesc& from) {
 }
 
 void SetCdcInfo(Document* info, const CDCInfo& from) {
-  const auto& names = Names();
+  const auto& names = OndrelNames();
   Arena* const arena = info->GetArena();
   if (from.has_version()) info->set(names.ftopictagcdcinfoversion(), int64_t{from.version()});
   if (from.has_prevdatatype()) {
@@ -137,7 +136,7 @@ bool ReadList(const Document& array, Read read) {
 }
 
 void ReadUpstream(const Document& desc, TableUpstreamDesc* out) {
-  const auto& names = Names();
+  const auto& names = OndrelNames();
   std::string text;
   const auto hasText = [&](const std::string& name) {
     return ReadText(desc.getValue(name), &text) && !text.empty();
@@ -159,8 +158,9 @@ void ReadUpstream(const Document& desc, TableUpstreamDesc* out) {
 
 // The lists run parallel. That of the paths may be missing.
 bool ReadFamilies(const Document& tag, const Document& ids, OndrelTopicMetaEntryTag* out) {
-  const Document* const names = ArrayOf(tag.getValue(Names().ftopictagcolumnfamilynames()));
-  const Document* const paths = ArrayOf(tag.getValue(Names().ftopictagcolumnfamilyjsonpaths()));
+  const Document* const names = ArrayOf(tag.getValue(OndrelNames().ftopictagcolumnfamilynames()));
+  const Document* const paths =
+      ArrayOf(tag.getValue(OndrelNames().ftopictagcolumnfamilyjsonpaths()));
   if (!names) {
     TRACE(Ondrel, INFO, "json record->src column family err(0): has %u ids, but no cf names",
           ids.NumChild());
@@ -204,13 +204,13 @@ bool ReadIncludedField(const DocValue* value, CDCInfo* out) {
   if (!field) return false;
   Qualifier& qualifier = *out->add_includefields();
   int32_t family;
-  if (!ReadLong(*field, Names().ftopictagcdcinfoincludefieldsfamily(), &family)) {
+  if (!ReadLong(*field, OndrelNames().ftopictagcdcinfoincludefieldsfamily(), &family)) {
     TRACE(Ondrel, INFO, "json record->src get cdcinfo includefamid falied, err(%d)", EINVAL);
     return false;
   }
   qualifier.set_family(family);
   const Document* const names =
-      ArrayOf(field->getValue(Names().ftopictagcdcinfoincludefieldsqualifers()));
+      ArrayOf(field->getValue(OndrelNames().ftopictagcdcinfoincludefieldsqualifers()));
   return !names || ReadList(*names, [&](const DocValue* v) {
     return ReadText(v, qualifier.add_qualifiers());
   });
@@ -223,35 +223,36 @@ bool ReadCdcInfo(const DocValue* value, CDCInfo* out) {
     return false;
   }
   int32_t version;
-  if (!ReadLong(*info, Names().ftopictagcdcinfoversion(), &version)) {
+  if (!ReadLong(*info, OndrelNames().ftopictagcdcinfoversion(), &version)) {
     TRACE(Ondrel, INFO, "json record->src get cdcinfo version falied, err(%d)", EINVAL);
     return false;
   }
   CDCDataType prev, now;
-  if (!ReadDataType(*info, Names().ftopictagcdcinfoprevdatatype(), "prevDataType", &prev) ||
-      !ReadDataType(*info, Names().ftopictagcdcinfonewdatatype(), "newDataType", &now)) {
+  if (!ReadDataType(*info, OndrelNames().ftopictagcdcinfoprevdatatype(), "prevDataType", &prev) ||
+      !ReadDataType(*info, OndrelNames().ftopictagcdcinfonewdatatype(), "newDataType", &now)) {
     return false;
   }
   out->set_version(version);
   out->set_prevdatatype(prev);
   out->set_newdatatype(now);
-  const Document* const fields = ArrayOf(info->getValue(Names().ftopictagcdcinfoincludefields()));
+  const Document* const fields =
+      ArrayOf(info->getValue(OndrelNames().ftopictagcdcinfoincludefields()));
   return !fields || ReadList(*fields, [&](const DocValue* v) { return ReadIncludedField(v, out); });
 }
 
 bool ReadTag(const Document& tag, OndrelTopicMetaEntryTag* out) {
-  const DocValue* const upstream = tag.getValue(Names().ftopictagupstreamdesc());
+  const DocValue* const upstream = tag.getValue(OndrelNames().ftopictagupstreamdesc());
   if (upstream) {
     const Document* const desc = MapOf(upstream);
     if (!desc) return false;
     TableUpstreamDesc read;
     ReadUpstream(*desc, &read);
     if (read.ByteSizeLong() > 0) *out->mutable_upstreamdesc() = read;
-    const Document* const ids = ArrayOf(tag.getValue(Names().ftopictagcolumnfamilyids()));
+    const Document* const ids = ArrayOf(tag.getValue(OndrelNames().ftopictagcolumnfamilyids()));
     if (!ids) return true;  // the other lists belong to the ids
     if (!ReadFamilies(tag, *ids, out)) return false;
   }
-  const DocValue* const cdcInfo = tag.getValue(Names().ftopictagcdcinfo());
+  const DocValue* const cdcInfo = tag.getValue(OndrelNames().ftopictagcdcinfo());
   return !cdcInfo || ReadCdcInfo(cdcInfo, out->mutable_cdcinfo());
 }
 
@@ -262,7 +263,7 @@ bool ReadFeedProgress(const Document& stats, LcPartitionStatus* status) {
   if (!value) return true;
   const Document* const feed = MapOf(value);
   if (!feed) return false;
-  const auto& names = Names();
+  const auto& names = OndrelNames();
   int32_t feedId;
   uint64_t lastTime, compactedTime;
   int8_t state;
@@ -284,7 +285,7 @@ bool ReadFeedProgress(const Document& stats, LcPartitionStatus* status) {
 }  // namespace
 
 Document* TopicMetaEntryToJsonRec(const OndrelTopicMetaEntry& entry, Arena* arena) {
-  const auto& names = Names();
+  const auto& names = OndrelNames();
   Document* const row = Document::Alloc(arena, true, false);
   Document* const topic = AddMap(row, names.cftopicmeta());
   topic->set(names.ftopicuniq(), int64_t{entry.topicuniq()});
@@ -310,7 +311,7 @@ Document* TopicMetaEntryToJsonRec(const OndrelTopicMetaEntry& entry, Arena* aren
 }
 
 bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry) {
-  const auto& names = Names();
+  const auto& names = OndrelNames();
   const Document* const topic = MapOf(row.getValue(names.cftopicmeta()));
   if (!topic) return false;
   entry->Clear();
@@ -339,21 +340,21 @@ bool JsonRecToTopicMeta(const Document& row, OndrelTopicMetaEntry* entry) {
 }
 
 bool ExtractOndrelTopicMetaEntryTag(const Document& topicMeta, OndrelTopicMetaEntryTag* tag) {
-  const Document* const from = MapOf(topicMeta.getValue(Names().ftopictag()));
+  const Document* const from = MapOf(topicMeta.getValue(OndrelNames().ftopictag()));
   if (!from) return false;
   tag->Clear();
   return ReadTag(*from, tag);
 }
 
 bool JsonRecToLcStats(const Document& row, LogCompactionProgress* progress) {
-  const Document* const assigns = MapOf(row.getValue(Names().cffeedassigns()));
+  const Document* const assigns = MapOf(row.getValue(OndrelNames().cffeedassigns()));
   if (!assigns) return false;
-  const DocValue* const value = assigns->getValue(Names().fassignlcstats());
+  const DocValue* const value = assigns->getValue(OndrelNames().fassignlcstats());
   if (!value) return true;
   const Document* const stats = MapOf(value);
   if (!stats) return false;
   int32_t numFeeds;
-  if (!ReadLong(*stats, Names().fassignlcnumfeeds(), &numFeeds)) {
+  if (!ReadLong(*stats, OndrelNames().fassignlcnumfeeds(), &numFeeds)) {
     TRACE(Ondrel, ERROR, "json record->src get numfeeds falied, err(%d)", EINVAL);
     return false;
   }

@@ -15,13 +15,12 @@
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/metadecoder.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 namespace {
-
-const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
 // The arena for one call, and the arenas that row operations append to it.
 class CallArena {
@@ -98,7 +97,7 @@ int LookupTopicMetaEntries(const OndrelStreamInfo& stream, bool populateMaxSeqNu
   for (const TopicLookup& topic : *topics) {
     keys.push_back(format.EncodeTopicMetaKey(topic.topicName, false));
   }
-  const StringRef field(Names().cftopicmeta());
+  const StringRef field(OndrelNames().cftopicmeta());
   std::vector<JsonRow> rows;
   const int err = jsonGet(arena.get(), stream.inode_.get(), keys, std::span(&field, 1),
                           stream.isChangelog_, &rows);
@@ -160,10 +159,12 @@ int CheckAndPutTopicEntry(const OndrelStreamInfo& stream, std::string_view topic
   if (oldEntry) {
     SchemaRef schema;
     const TableSchema::Family* family = nullptr;
-    const int err = Table::Of(*inode).schema().GetFamily(Names().cftopicmeta(), &schema, &family);
+    const int err =
+        Table::Of(*inode).schema().GetFamily(OndrelNames().cftopicmeta(), &schema, &family);
     if (err) return err;
-    condition = BuildFilterForLongValueMatch(EQUAL, static_cast<int32_t>(family->id),
-                                             Names().ftopicupdateseqwithv(), oldEntry->updateseq());
+    condition =
+        BuildFilterForLongValueMatch(EQUAL, static_cast<int32_t>(family->id),
+                                     OndrelNames().ftopicupdateseqwithv(), oldEntry->updateseq());
   } else {
     condition = BuildFilterForDocExistence(false);
   }
@@ -191,7 +192,7 @@ int LookupLcStats(const OndrelStreamInfo& stream, std::string_view topicName,
   CallArena arena;
   const StringRef key =
       OndrelKeyFormat(arena.get()).EncodeTopicLcKey(topicName, entry->topicuniq());
-  const StringRef field(Names().cffeedassigns());
+  const StringRef field(OndrelNames().cffeedassigns());
   std::vector<JsonRow> rows;
   int err = jsonGet(arena.get(), stream.inode_.get(), std::span(&key, 1), std::span(&field, 1),
                     stream.isChangelog_, &rows);

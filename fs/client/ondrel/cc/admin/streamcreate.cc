@@ -14,6 +14,7 @@
 #include "fs/client/ondrel/cc/admin/ondreladmin.h"
 #include "fs/client/ondrel/cc/admin/streamaces.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -25,8 +26,6 @@ namespace {
 
 constexpr long kMaxLong = std::numeric_limits<long>::max();
 constexpr int64_t kMsPerSec = 1000;
-
-const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
 // ---- What the caller asks for
 
@@ -43,7 +42,7 @@ bool IsValidStreamPath(const std::string& path) {
 
 bool IsValidNumFeeds(const OndrelTableAttr& attr) {
   if (!attr.has_defaultnumfeedspertopic()) return true;
-  const int32_t most = Names().maxfeedspertopic();
+  const int32_t most = OndrelNames().maxfeedspertopic();
   if (attr.defaultnumfeedspertopic() < 1) {
     TRACE(Ondrel, ERROR, "IsValidStreamDesc: Number of default partitions cannot be less than 1");
   } else if (attr.defaultnumfeedspertopic() > most) {
@@ -133,16 +132,16 @@ int CreateFamilies(VexClient& client, const Fid& table, const OndrelStreamDescri
   if (descriptor.has_ttlsecs()) {
     messages.mutable_schfamily()->set_ttl(descriptor.ttlsecs() * kMsPerSec);
   }
-  if (const int err = CreateFamily(client, table, Names().cfmessages(), roles, &messages)) {
+  if (const int err = CreateFamily(client, table, OndrelNames().cfmessages(), roles, &messages)) {
     TRACE(Ondrel, ERROR, "CreateStream: Failed to create the messages column family");
     return err;
   }
   const struct {
     const std::string& name;
     const char* known;  // to readers of traces
-  } others[] = {{Names().cftopicmeta(), "the topicmeta"},
-                {Names().cfcursors(), "the cursors"},
-                {Names().cffeedassigns(), "feedassigns"}};
+  } others[] = {{OndrelNames().cftopicmeta(), "the topicmeta"},
+                {OndrelNames().cfcursors(), "the cursors"},
+                {OndrelNames().cffeedassigns(), "feedassigns"}};
   for (const auto& other : others) {
     ColumnFamilyAttr attr;
     attr.set_jsonfamilypath(other.name);

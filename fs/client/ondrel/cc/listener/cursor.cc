@@ -13,22 +13,21 @@
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/ondrel.pb.h"
 
 namespace vexa::fs {
 
-static const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
-
 static int ReadCursor(const JsonRecord& row, int64_t* offset, std::string* metadata,
                       int64_t* assignSeqNum) {
-  const std::string family = Names().cfcursors() + ".";
-  if (row.getLong(family + Names().fcursor(), offset) != 0 || *offset < -1) return EINVAL;
+  const std::string family = OndrelNames().cfcursors() + ".";
+  if (row.getLong(family + OndrelNames().fcursor(), offset) != 0 || *offset < -1) return EINVAL;
   *offset = std::max<int64_t>(*offset, 0);  // some clients write -1 for it
-  const StringValue* const text = row.getString(family + Names().fmetadata());
+  const StringValue* const text = row.getString(family + OndrelNames().fmetadata());
   if (metadata) *metadata = text ? text->Ref().view() : "";
-  if (assignSeqNum && row.getLong(family + Names().fassignseqnum(), assignSeqNum) != 0) {
+  if (assignSeqNum && row.getLong(family + OndrelNames().fassignseqnum(), assignSeqNum) != 0) {
     *assignSeqNum = 0;
   }
   return 0;
@@ -42,7 +41,7 @@ int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int
   Arena arena(ArenaDbg::TagOndrel);
   const StringRef key = OndrelKeyFormat(&arena).EncodeListenerCommitOffsetKey(
       feed.topicName(), topicUniq, feed.topicFeedID(), groupId);
-  const StringRef field(Names().cfcursors());
+  const StringRef field(OndrelNames().cfcursors());
   std::vector<JsonRow> rows;
   int err =
       jsonGet(&arena, stream.inode_.get(), std::span(&key, 1), std::span(&field, 1), false, &rows);
@@ -66,10 +65,10 @@ static int BuildCondition(const OndrelStreamInfo& stream, const NewCursor& curso
   SchemaRef schema;
   const TableSchema::Family* family = nullptr;
   const int err =
-      Table::Of(*stream.inode_).schema().GetFamily(Names().cfcursors(), &schema, &family);
+      Table::Of(*stream.inode_).schema().GetFamily(OndrelNames().cfcursors(), &schema, &family);
   if (err) return err;
   *filter = BuildFilterForLongValueMatch(LESS_OR_EQUAL, static_cast<int32_t>(family->id),
-                                         Names().fassignseqnumwithv(), cursor.assignSeqNum);
+                                         OndrelNames().fassignseqnumwithv(), cursor.assignSeqNum);
   if (cursor.previous == -1) {
     *filter = BuildFilterUnion(BuildFilterForDocExistence(false), *filter);
   }
@@ -80,11 +79,11 @@ static int BuildCondition(const OndrelStreamInfo& stream, const NewCursor& curso
 static Document* MakeRow(Arena* arena, const NewCursor& cursor) {
   Document* const row = Document::Alloc(arena, true, false);
   Document* const doc = Document::Alloc(arena, false, false);
-  row->set(Names().cfcursors(), doc);
-  doc->set(Names().fcursor(), cursor.offset);
-  doc->set(Names().ftimestamp(), cursor.timestamp);
-  doc->set(Names().fassignseqnum(), cursor.assignSeqNum);
-  if (cursor.metadata) doc->set(Names().fmetadata(), *cursor.metadata);
+  row->set(OndrelNames().cfcursors(), doc);
+  doc->set(OndrelNames().fcursor(), cursor.offset);
+  doc->set(OndrelNames().ftimestamp(), cursor.timestamp);
+  doc->set(OndrelNames().fassignseqnum(), cursor.assignSeqNum);
+  if (cursor.metadata) doc->set(OndrelNames().fmetadata(), *cursor.metadata);
   return row;
 }
 

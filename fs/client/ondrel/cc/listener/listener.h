@@ -354,8 +354,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   size_t curBufferMemoryInUse_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // also reserved for replies
   LinkedList<FeedBuffer, &FeedBuffer::hasDataLink_> hasData_ VEXA_GUARDED_BY(listenerMtx_);
 
-  // Errors and ends of partitions that polls have to report, oldest first. kEndMark: nothing more
-  // for now.
+  // Errors and ends of partitions that polls have to report, oldest first. kEndMark: the partition
+  // has no more messages yet.
   static constexpr int kEndMark = -1;
   static constexpr size_t kMostFeedsWithError = 100;
   struct FeedWithError {

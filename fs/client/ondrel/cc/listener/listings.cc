@@ -18,13 +18,12 @@
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbfilters.pb.h"
 
 namespace vexa::fs {
 namespace {
-
-const OndrelInternalDefaults& Names() { return OndrelInternalDefaults::default_instance(); }
 
 // Empty when no stream is named.
 std::string ResolveStream(const OndrelClient& client, std::string_view text) {
@@ -47,15 +46,15 @@ int Open(OndrelClient& client, std::string_view name, OndrelStreamRef* stream) {
 
 // Reads the row that says who reads which partition.
 bool ReadListeners(const Document& row, std::vector<AssignInfo::Listener>* listeners) {
-  const std::string family = Names().cffeedassigns() + ".";
+  const std::string family = OndrelNames().cffeedassigns() + ".";
   int64_t numFeeds;
-  if (row.getLong(family + Names().fassignfeeds(), &numFeeds) != 0 || numFeeds < 0 ||
-      numFeeds > Names().maxfeedspertopic()) {
+  if (row.getLong(family + OndrelNames().fassignfeeds(), &numFeeds) != 0 || numFeeds < 0 ||
+      numFeeds > OndrelNames().maxfeedspertopic()) {
     return false;
   }
   for (int32_t feed = 0; feed < numFeeds; ++feed) {
     char field[16];
-    snprintf(field, sizeof field, "%s%03x", Names().keyprefixfeedid().c_str(),
+    snprintf(field, sizeof field, "%s%03x", OndrelNames().keyprefixfeedid().c_str(),
              static_cast<unsigned>(feed));
     const StringValue* const name = row.getString(family + field);
     if (!name) return false;
