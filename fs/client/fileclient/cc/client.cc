@@ -78,6 +78,7 @@ std::unique_ptr<VexClient> VexClient::GetClient(const Options& options, int* err
 }
 
 int VexClient::Init() {
+  const ActAs self(nullptr);  // not the user whom the thread has served last
   if (securityEnabled_) {
     // Clients that serve other users have tickets of their own.
     const bool honoursToken = !options_.isKvStoreClient && !g_clientSettings.isNfs4Client &&
