@@ -46,7 +46,7 @@ int Refuse(const char* why) {
 static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef* user) {
   if (!name && uid == kNoUid) return 0;
   const ClientIdentityRef self = client.identity();
-  if (!self->impersonationEnabled()) {
+  if (!self->impersonationEnabled) {
     // Only the client's own user is allowed. Then each cluster's ticket tells who that is.
     const bool isOwn = name ? self->user->userName == name : self->user->uid == uid;
     return isOwn || ServesOthersAsItself(client) ? 0 : EACCES;
