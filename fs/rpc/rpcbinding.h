@@ -150,7 +150,7 @@ class UsedIds {
   uint32_t dropped_ = 0;  // the highest id that isn't kept any more; no connection has the id 0
 };
 
-// Memory for calls of peers.
+// Memory for calls from peers.
 struct HeldBytes {
   size_t calls = 0;    // that wait for their program, or for its answer
   size_t answers = 0;  // that aren't written yet
@@ -351,7 +351,7 @@ class RpcBinding {
   // Whether the peer's next call may be read: not while too many of its calls wait for an answer,
   // or too many answers wait for the peer to read them.
   bool TakesCalls() const;
-  // The same for a call whose message is large.
+  // Whether there is memory for a large message of such a call.
   bool TakesLargeCall() const;
   // Counts memory that a call or its answer takes; a negative number when it is free again.
   void Hold(size_t HeldBytes::*what, ptrdiff_t bytes);
@@ -433,8 +433,8 @@ class RpcBinding {
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
-  HeldBytes held_;
-  bool heldBack_ = false;  // we don't read from the peer until it takes less of that
+  HeldBytes held_;         // for this peer's calls
+  bool heldBack_ = false;  // its next call isn't read until that is less
 
   RpcWAQueue xmitQ_;               // frames that no connection has taken yet
   ListLink<RpcBinding> sendLink_;  // in the list of bindings with something to send
@@ -616,7 +616,7 @@ class RpcBindingInstance {
   std::atomic<uint32_t> lastConnId_{0};
 
   // Only the server thread uses this.
-  HeldBytes held_;  // for all bindings
+  HeldBytes held_;  // for the calls of all peers
   RpcWACallChain callsTab_[kCallsTabSize];
   struct Lent {
     const RpcBinding* binding;

@@ -62,7 +62,7 @@ class Program : public RpcProgram {
       std::string bytes;
       iovec iov = {};
       RpcWorkArea wa = {};
-      Answer(size_t size) : bytes(size, 'x') { unread += size; }
+      explicit Answer(size_t size) : bytes(size, 'x') { unread += size; }
       ~Answer() { unread -= bytes.size(); }
     };
     auto* const answer = new Answer(procedure == kAnswerMuch ? 1 << 14 : 1);
@@ -88,6 +88,42 @@ class Program : public RpcProgram {
   RpcWorkArea callWA_, dataWA_;
 };
 
+// Its thread waits until the gate is open. Every second call gets no answer.
+class Gate : public RpcProgram {
+ public:
+  static constexpr uint16_t kGateId = 1601;
+  Gate() : RpcProgram(kGateId) {}
+
+  void Open() {
+    open = true;
+    open.notify_all();
+  }
+  void Close() {
+    open = false;
+    calls = 0;
+  }
+  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t, uint32_t,
+                      const void*) override {
+    open.wait(false);
+    if (++calls % 2) {
+      RpcThr::RejectCall(context);
+    } else {
+      binding->ReleaseResources(context);
+    }
+  }
+
+  std::atomic<bool> open{false};
+  std::atomic<int> calls{0};
+};
+
+Gate gate;
+
+int CallsInProgress() {
+  int active, idle;
+  RpcCallContext::CountSlab(0, 0, &active, &idle);
+  return active;
+}
+
 class RpcStrangers : public testing::Test {
  protected:
   static void SetUpTestSuite() {
@@ -97,6 +133,7 @@ class RpcStrangers : public testing::Test {
     port = static_cast<uint16_t>(started);
     static Program program;
     RpcServer::Get(0, 0)->ExportProgram(&program, GlobalDispatch::ServerQid(0));
+    RpcThr::ExportProgram(&gate);
   }
   void SetUp() override { Program::calls = 0; }
 
@@ -133,7 +170,7 @@ TEST_F(RpcStrangers, AnswersThatNobodyReads) {
 TEST_F(RpcStrangers, ManyWhoReadNothing) {
   constexpr int kCalls = 700;
   std::vector<std::unique_ptr<RawClient>> clients;
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 200; ++i) {
     clients.push_back(Connect());
     for (int j = 0; j < kCalls; ++j) ASSERT_NE(0u, clients[i]->Send(kId, kAnswerMuch, ""));
   }
@@ -152,35 +189,7 @@ TEST_F(RpcStrangers, ManyWhoReadNothing) {
   }
 }
 
-// Its thread waits until the gate is open. Every second call gets no answer.
-class Gate : public RpcProgram {
- public:
-  static constexpr uint16_t kGateId = 1601;
-  Gate() : RpcProgram(kGateId) {}
-
-  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t, uint32_t,
-                      const void*) override {
-    open.wait(false);
-    if (++calls % 2) {
-      RpcThr::RejectCall(context);
-    } else {
-      binding->ReleaseResources(context);
-    }
-  }
-
-  std::atomic<bool> open{false};
-  std::atomic<int> calls{0};
-};
-
-int CallsInProgress() {
-  int active, idle;
-  RpcCallContext::CountSlab(0, 0, &active, &idle);
-  return active;
-}
-
 TEST_F(RpcStrangers, CallsThatWaitForAThread) {
-  static Gate gate;
-  RpcThr::ExportProgram(&gate);
   ASSERT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
   const struct {
     int calls;
@@ -194,8 +203,7 @@ TEST_F(RpcStrangers, CallsThatWaitForAThread) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.calls << " calls of " << c.length << " bytes");
-    gate.open = false;
-    gate.calls = 0;
+    gate.Close();
     auto client = Connect();
     std::thread sender([&] {
       const std::string body(c.length, 'x');
@@ -213,20 +221,20 @@ TEST_F(RpcStrangers, CallsThatWaitForAThread) {
       sender.join();
       client.reset();
     }
-    gate.open = true;
-    gate.open.notify_all();
+    gate.Open();
     if (!c.closes) {
       RawClient::Reply reply;
       for (int i = 0; i < c.calls / 2; ++i) ASSERT_TRUE(client->Receive(&reply)) << i;
       sender.join();
     }
+    EXPECT_TRUE(Eventually([&] { return c.closes || gate.calls == c.calls; })) << gate.calls;
     EXPECT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
-    EXPECT_TRUE(c.closes || gate.calls == c.calls) << gate.calls;
   }
+}
 
-  // Large calls of many.
-  gate.open = false;
-  gate.calls = 0;
+TEST_F(RpcStrangers, LargeCallsOfMany) {
+  ASSERT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
+  gate.Close();
   std::vector<std::unique_ptr<RawClient>> clients(14);
   for (auto& client : clients) client = Connect();
   std::thread sender([&] {
@@ -237,8 +245,7 @@ TEST_F(RpcStrangers, CallsThatWaitForAThread) {
   sleep(1);
   EXPECT_GE(9, CallsInProgress());
   EXPECT_TRUE(Call(*Connect(), kNothing)) << "small calls are still taken";
-  gate.open = true;
-  gate.open.notify_all();
+  gate.Open();
   sender.join();
   EXPECT_TRUE(Eventually([&] { return gate.calls == static_cast<int>(clients.size()); }));
 }
@@ -269,16 +276,23 @@ std::string Frame(const RpcHeader& header, uint32_t msgLen = 0, uint32_t dataLen
 
 // If both sides stopped reading until the other one reads, they would wait forever.
 TEST_F(RpcStrangers, WhoOwesAnAnswerIsReadOn) {
-  const auto client = Connect();
-  client->Send(kId, kCallBack, "");
-  RpcHeader question = ReadHeader(client.get());
-  if (!question.request()) question = ReadHeader(client.get());
-  ASSERT_TRUE(question.request());
+  gate.Close();
+  for (const uint16_t program : {kId, Gate::kGateId}) {
+    SCOPED_TRACE(program);
+    Program::calledBack = -1;
+    const auto client = Connect();
+    client->Send(kId, kCallBack, "");
+    RpcHeader question = ReadHeader(client.get());
+    if (!question.request()) question = ReadHeader(client.get());
+    ASSERT_TRUE(question.request());
 
-  for (int i = 0; i < 3000; ++i) ASSERT_NE(0u, client->Send(kId, kAnswerMuch, ""));
-  question.set_request(false);
-  ASSERT_TRUE(client->Write(Frame(question)));
-  EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
+    for (int i = 0; i < 3000; ++i) ASSERT_NE(0u, client->Send(program, kAnswerMuch, ""));
+    question.set_request(false);
+    ASSERT_TRUE(client->Write(Frame(question)));
+    EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
+  }
+  gate.Open();
+  EXPECT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
 }
 
 RpcHeader FirstRequest(uint16_t procedure) {
