@@ -656,6 +656,7 @@ TEST_P(FuseFilesTest, DisconnectWhileCallsAreUnderWay) {
                     .times = -1,
                     .delayMs = isAsync() ? 20'000 : 200});
   for (int i = 0; i < kCalls; ++i) {
+    told[i].result = -1;
     mkdir_async_ll(fs, &dir_, std::to_string(i).c_str(), 0, 0755, true, &made[i], &attrs[i],
                    nullptr, &Told::Take, &told[i], nullptr);
   }
@@ -677,6 +678,7 @@ TEST_P(FuseFilesTest, DisconnectWhileCallsAreUnderWay) {
     EXPECT_EQ(hdfsDisconnect(fs), 0);
     EXPECT_TRUE(partOfClient.expired());
     for (const FuseFid& fid : made) EXPECT_NE(fid.cinum, 0u);
+    for (const Told& each : told) EXPECT_EQ(each.result, 0);  // all callbacks have returned
   }
   for (Told& each : told) EXPECT_EQ(each.Wait(), 0);
   EXPECT_TRUE(test::Eventually([&] { return partOfClient.expired(); }));

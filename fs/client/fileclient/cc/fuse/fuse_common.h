@@ -96,11 +96,10 @@ class FuseCall : public FileCall<Self> {
     void* const arg = this->cbarg;
     const hdfsFS fs = fs_;
     this->GiveBack();
-    // From now on, the client may be gone.
-    --fs->callsUnderWay;
     const ActAs own(nullptr);  // as in FileCall::Complete
     errno = err;
     cb(arg, result);
+    --fs->callsUnderWay;  // the client may be gone at once
   }
 
   // For calls on an entry of a directory; the names last as long as the call.

@@ -25,7 +25,7 @@ struct hdfs_internal {
   vexa::fs::IdentityRef user = {};      // the user it acts for; null: the client's own
   vexa::fs::hdfsHandleType type =
       vexa::fs::C_CLIENT;  // a mount sets the user for each request itself
-  // Asynchronous calls of a mount, which use the client.
+  // Asynchronous calls of a mount, until their callbacks have returned. They use the client.
   std::atomic<int> callsUnderWay{0};
 };
 
