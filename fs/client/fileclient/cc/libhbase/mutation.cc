@@ -145,7 +145,7 @@ bool VexaDBMutationHandle::HandOver(int* err) {
   if (*err) return true;
   Inode* const table = vdbInode_->inode.get();
   if (increment) {
-    *err = apiCommonIncrement(increment, table, false);
+    *err = TellTableError(apiCommonIncrement(increment, table, false));
     return true;
   }
   if (IsAppend()) {
