@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
@@ -434,6 +435,58 @@ TEST_F(TableApiTest, RefusedUsersHaveTheirSign) {
   gone.get_future().get();
   Destroy(client);
   EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+// A program that puts faster than its callbacks run has to wait for them, but not within one.
+TEST_F(TableApiTest, PutsDontOutrunTheirCallbacks) {
+  struct Callback final : fs::ClientAsyncHandle {
+    explicit Callback(std::function<void()> f) : run(std::move(f)) {}
+    void doWork() override { run(); }
+    const std::function<void()> run;
+  };
+  hb_client_t client = Client();
+  std::promise<void> slow;
+  const std::shared_future<void> slowness = slow.get_future();
+  std::atomic<int> ended{0}, failed{0};
+  std::atomic<size_t> ran{0};
+  Callback puts([&] {
+    Put(client, new Change{"a", "1", &ended, &failed});
+    ++ran;
+  });
+  Callback waits([&] {
+    slowness.wait();
+    ++ran;
+  });
+  std::vector<fs::ClientAsyncHandle*> answered(205'000, &waits);
+  answered.front() = &puts;
+  fs::VexaThreadPool::EnqueueHighPriHandles(answered);
+
+  hb_put_t put;
+  hb_put_create(Bytes(kKey), 1, &put);
+  hb_mutation_set_table(put, table_.data(), table_.size());
+  hb_put_add_column(put, Bytes(family), 1, Bytes(column), 1, Bytes(kKey), 1);
+  std::atomic<int> told;
+  const auto send = [&] {
+    told = -1;
+    const auto cb = [](int32_t err, hb_client_t, hb_mutation_t, hb_result_t, void* extra) {
+      *static_cast<std::atomic<int>*>(extra) = err;
+    };
+    EXPECT_EQ(hb_mutation_send(client, put, cb, &told), 0);
+  };
+  send();
+  EXPECT_EQ(told, ENOBUFS) << "before the call returns";
+  slow.set_value();
+  EXPECT_TRUE(test::Eventually([&] {
+    send();
+    Flush(client);
+    return told == 0 && ran == answered.size();
+  }));
+  Flush(client);
+  hb_mutation_destroy(put);
+  EXPECT_EQ(ended, 1);
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(Scan(client), (Model{{"a", "1"}, {kKey, kKey}}));
+  Destroy(client);
 }
 
 // An operator can follow a request from the program's call to its callback, on whatever thread.

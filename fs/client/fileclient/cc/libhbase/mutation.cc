@@ -93,7 +93,8 @@ void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, v
   mutCb_ = cb;
   userContext_ = userContext;
   isRetry_ = isFlushed_ = false;
-  int err = OpenTable(*client, row->tableName);
+  const bool isRefused = IsBuffered() && VexaThreadPool::HasTooManyCallbacks();
+  int err = isRefused ? ENOBUFS : OpenTable(*client, row->tableName);
   if (!err) {
     if (IsBuffered() && HandOverNow()) return;
     client->EnqueueMutation(record_);
