@@ -11,9 +11,11 @@
 #include "fs/client/fileclient/cc/java/vexa_jni_put.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_row_constraint.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/common/rowfmt/docfamilies.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/jvm.h"
 #include "tests/support/storedrows.h"
 #include "tests/support/tablenatives.h"
@@ -241,6 +243,16 @@ TEST_F(JniTablesTest, ErrorsHaveTheirSigns) {
   EXPECT_EQ(told("callback"), std::to_string(-EINVAL));
   answer(AppendProc, AppendResponse());
   EXPECT_EQ(told("append"), std::to_string(-EINVAL));
+
+  // The cluster no longer knows who has the tablet.
+  const uint32_t cid = Table::Of(*table_).tablets().Find("k")->fid_.cid;
+  cluster_->Inject(
+      {.program = ZuveProgramId, .procedure = zuve::ContainerLookupProc, .times = -1, .body = ""});
+  client_->cidCache().RemoveEntryForCid(cid);
+  for (const char* call :
+       {"get", "multi-get", "scan", "put", "callback", "append", "increment", "check", "update"}) {
+    EXPECT_EQ(told(call), std::to_string(-ENODEV)) << call;
+  }
 }
 
 TEST_F(JniTablesTest, FamiliesHaveNamesAndIds) {

@@ -16,8 +16,11 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -29,6 +32,7 @@
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/programs.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 
@@ -211,6 +215,20 @@ class TableApiTest : public test::ClientTest {
                       .procedure = procedure,
                       .body = reply.SerializeAsString()});
   }
+  // From now on, the cluster doesn't know who has the row's tablet.
+  void LoseServers(hb_client_t client) {
+    ASSERT_EQ(GetError(client), 0);  // its schema and tablet are known
+    int err = 0;
+    const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+    ASSERT_TRUE(table);
+    fs::TabletRef tablet;
+    ASSERT_EQ(fs::Table::Of(*table).tablets().GetTabletEntry(kKey, &tablet), 0);
+    cluster_->Inject({.program = fs::ZuveProgramId,
+                      .procedure = fs::zuve::ContainerLookupProc,
+                      .times = -1,
+                      .body = ""});
+    client_->cidCache().RemoveEntryForCid(tablet->fid_.cid);
+  }
   // These return the error that a callback gets for one row.
   int GetError(hb_client_t client) {
     std::promise<int> done;
@@ -349,6 +367,9 @@ TEST_F(TableApiTest, ErrorsOfReadsHaveTheirSigns) {
   EXPECT_EQ(get(), -EINVAL);
   cluster_->Inject({.program = fs::DBServerProgramId, .procedure = fs::ScanProc, .flip = 1});
   EXPECT_EQ(scan(), -EINVAL);
+  LoseServers(client);
+  EXPECT_EQ(get(), -ENODEV);
+  EXPECT_EQ(scan(), -ENODEV);
   Destroy(client);
 }
 
@@ -358,14 +379,20 @@ TEST_F(TableApiTest, ErrorsOfChangesHaveTheirSigns) {
   EXPECT_EQ(PutError(client), EACCES);
   Answer(fs::PutProc, fs::PutResponse());  // without the row
   EXPECT_EQ(PutError(client), EINVAL);
+  hb_cell_t cell = {};
+  cell.family = const_cast<byte_t*>(Bytes(family));
+  cell.qualifier = cell.value = const_cast<byte_t*>(Bytes(column));
+  cell.family_len = cell.qualifier_len = cell.value_len = 1;
   const auto append = [&] {
     hb_mutation_t change;
     hb_append_create(Bytes(kKey), 1, &change);
-    hb_cell_t cell = {};
-    cell.family = const_cast<byte_t*>(Bytes(family));
-    cell.qualifier = cell.value = const_cast<byte_t*>(Bytes(column));
-    cell.family_len = cell.qualifier_len = cell.value_len = 1;
     hb_append_add_column(change, &cell);
+    return ChangeError(client, change);
+  };
+  const auto increment = [&] {
+    hb_mutation_t change;
+    hb_increment_create(Bytes(column), 1, &change);
+    hb_increment_add_column(change, &cell, 1);
     return ChangeError(client, change);
   };
   EXPECT_EQ(append(), 0);
@@ -373,6 +400,13 @@ TEST_F(TableApiTest, ErrorsOfChangesHaveTheirSigns) {
   EXPECT_EQ(append(), EINVAL);
   Answer(fs::AppendProc, fs::AppendResponse());  // without the new value
   EXPECT_EQ(append(), -EINVAL);
+  EXPECT_EQ(increment(), 0);
+  Answer(fs::IncrementProc, fs::IncrementResponse());  // without the new value
+  EXPECT_EQ(increment(), EPROTO);
+  LoseServers(client);
+  EXPECT_EQ(PutError(client), ENODEV);
+  EXPECT_EQ(append(), -ENODEV);
+  EXPECT_EQ(increment(), -ENODEV);
   Destroy(client);
 }
 
@@ -401,6 +435,58 @@ TEST_F(TableApiTest, RefusedUsersHaveTheirSign) {
   gone.get_future().get();
   Destroy(client);
   EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+// A program that puts faster than its callbacks run has to wait for them, but not within one.
+TEST_F(TableApiTest, PutsDontOutrunTheirCallbacks) {
+  struct Callback final : fs::ClientAsyncHandle {
+    explicit Callback(std::function<void()> f) : run(std::move(f)) {}
+    void doWork() override { run(); }
+    const std::function<void()> run;
+  };
+  hb_client_t client = Client();
+  std::promise<void> slow;
+  const std::shared_future<void> slowness = slow.get_future();
+  std::atomic<int> ended{0}, failed{0};
+  std::atomic<size_t> ran{0};
+  Callback puts([&] {
+    Put(client, new Change{"a", "1", &ended, &failed});
+    ++ran;
+  });
+  Callback waits([&] {
+    slowness.wait();
+    ++ran;
+  });
+  std::vector<fs::ClientAsyncHandle*> answered(205'000, &waits);
+  answered.front() = &puts;
+  fs::VexaThreadPool::EnqueueHighPriHandles(answered);
+
+  hb_put_t put;
+  hb_put_create(Bytes(kKey), 1, &put);
+  hb_mutation_set_table(put, table_.data(), table_.size());
+  hb_put_add_column(put, Bytes(family), 1, Bytes(column), 1, Bytes(kKey), 1);
+  std::atomic<int> told;
+  const auto send = [&] {
+    told = -1;
+    const auto cb = [](int32_t err, hb_client_t, hb_mutation_t, hb_result_t, void* extra) {
+      *static_cast<std::atomic<int>*>(extra) = err;
+    };
+    EXPECT_EQ(hb_mutation_send(client, put, cb, &told), 0);
+  };
+  send();
+  EXPECT_EQ(told, ENOBUFS) << "before the call returns";
+  slow.set_value();
+  EXPECT_TRUE(test::Eventually([&] {
+    send();
+    Flush(client);
+    return told == 0 && ran == answered.size();
+  }));
+  Flush(client);
+  hb_mutation_destroy(put);
+  EXPECT_EQ(ended, 1);
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(Scan(client), (Model{{"a", "1"}, {kKey, kKey}}));
+  Destroy(client);
 }
 
 // An operator can follow a request from the program's call to its callback, on whatever thread.

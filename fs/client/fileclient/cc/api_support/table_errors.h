@@ -6,8 +6,12 @@
 
 namespace vexa::fs {
 
-// Of any call. EBADMSG: an answer or a row that can't be what was asked for.
-constexpr int TellTableError(int err) { return err == EBADMSG ? -EINVAL : err; }
+// Of any call. EBADMSG: an answer or a row that can't be what was asked for. ENODEV: no server was
+// found.
+constexpr int TellTableError(int err) {
+  if (err == EBADMSG) return -EINVAL;
+  return err == ENODEV ? -ENODEV : err;
+}
 
 // `isOfRow`: a single row was refused, see apiCommonGet.
 constexpr int TellGetError(int err, bool isOfRow) { return isOfRow ? -err : TellTableError(err); }

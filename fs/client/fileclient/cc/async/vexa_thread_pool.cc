@@ -24,6 +24,9 @@ constexpr uint32_t kMaxAsyncWorkers = 16;
 constexpr int kFirstZuveQid = GlobalDispatch::CpuQ_IOMgr;
 constexpr int kFirstAsyncQid = GlobalDispatch::CpuQ_DBHelper1;
 
+// A row that waits for its callback takes some 500 bytes.
+constexpr size_t kMostWaitingCallbacks = 200'000;
+
 thread_local RunsCallbacks* runsCallbacks = nullptr;
 
 // One of the two pools. Both last as long as the process.
@@ -47,6 +50,7 @@ class Pool {
     MutexLock lock(mtx_);
     if (!WaitForRoom(failIfQueueFull)) return false;
     queue_.push_back(handle);
+    length_.store(queue_.size(), std::memory_order_relaxed);
     (clientStats.load()->*queued_).fetch_add(1, std::memory_order_relaxed);
     handleAvailable_.NotifyOne();
     return true;
@@ -56,6 +60,7 @@ class Pool {
   void Enqueue(const std::vector<ClientAsyncHandle*>& handles) {
     MutexLock lock(mtx_);
     queue_.insert(queue_.end(), handles.begin(), handles.end());
+    length_.store(queue_.size(), std::memory_order_relaxed);
     (clientStats.load()->*queued_).fetch_add(handles.size(), std::memory_order_relaxed);
     handleAvailable_.NotifyOne();  // it wakes others if there is more
   }
@@ -64,6 +69,10 @@ class Pool {
     MutexLock lock(mtx_);
     return WaitForRoom(failIfQueueFull);
   }
+
+  size_t length() const { return length_.load(std::memory_order_relaxed); }
+  // Whether the calling thread belongs to one of the pools.
+  static bool IsWorker() { return myPool_ != nullptr; }
 
  private:
   bool WaitForRoom(bool failIfQueueFull) VEXA_REQUIRES(mtx_) {
@@ -88,6 +97,7 @@ class Pool {
         const size_t count = std::min({queue_.size(), share, static_cast<size_t>(batch_)});
         batch.assign(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
         queue_.erase(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
+        length_.store(queue_.size(), std::memory_order_relaxed);
         (clientStats.load()->*queued_).fetch_sub(count, std::memory_order_relaxed);
         if (!queue_.empty()) handleAvailable_.NotifyOne();
         // Wakes all, because a thread that only checks for room doesn't use it.
@@ -107,6 +117,8 @@ class Pool {
   int maxQueue_ VEXA_GUARDED_BY(mtx_) = 0;  // 0: no limit
   int batch_ VEXA_GUARDED_BY(mtx_) = 1;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
+  // That of the queue, for threads without the lock. They look often, so it has its own cache line.
+  alignas(64) std::atomic<size_t> length_{0};
 };
 thread_local const Pool* Pool::myPool_ = nullptr;
 
@@ -204,6 +216,11 @@ void VexaThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
 
 void VexaThreadPool::EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>& handles) {
   HighPriPool().Enqueue(handles);
+}
+
+bool VexaThreadPool::HasTooManyCallbacks() {
+  return HighPriPool().length() >= kMostWaitingCallbacks && !Pool::IsWorker() &&
+         !RunsCallbacks::Here() && AsyncTaskExecutor::MayBlockHere();
 }
 
 bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull) {

@@ -57,6 +57,9 @@ class VexaThreadPool {
   // For completions that call the program. This queue is never full.
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>& handles);
+  // Whether so many completions wait there that the program should put no more rows. Takes no lock.
+  // Always false on threads that may be running its callbacks, because only those make room.
+  static bool HasTooManyCallbacks();
   // Waits for room as EnqueueHandle does, without taking it.
   static bool enqueueOrWait(bool failIfQueueFull);
 };

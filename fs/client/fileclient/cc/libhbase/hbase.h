@@ -11,10 +11,14 @@
  *
  * Calls return 0 or an error: EINVAL for a null handle or an empty argument. Calls that take a
  * callback return EINVAL only when the callback is missing; it gets all other errors. It runs once,
- * on a thread of the library or, when the request is refused, before the call returns. ENOBUFS
- * means that too many requests are waiting; try again later. Errors of gets and scans may be
- * negative: a get gives EACCES when its whole request was refused, and -EACCES when only its row
- * was. Compare the absolute value.
+ * on a thread of the library or, when the request is refused, before the call returns. That of
+ * hb_client_flush or hb_client_destroy also runs before the call returns when nothing is
+ * outstanding. So hold no lock that the callback takes.
+ *
+ * ENOBUFS means that too many requests are waiting, or too many puts and deletes for their
+ * callbacks: try again later, and not from within the callback that gets it. Errors of all calls
+ * may be negative: a get gives EACCES when its whole request was refused, and -EACCES when only its
+ * row was. Compare the absolute value.
  *
  * Who owns what:
  * - Nothing that is passed with a length is copied. Keys, names, qualifiers and values stay the

@@ -93,7 +93,8 @@ void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, v
   mutCb_ = cb;
   userContext_ = userContext;
   isRetry_ = isFlushed_ = false;
-  int err = OpenTable(*client, row->tableName);
+  const bool isRefused = IsBuffered() && VexaThreadPool::HasTooManyCallbacks();
+  int err = isRefused ? ENOBUFS : OpenTable(*client, row->tableName);
   if (!err) {
     if (IsBuffered() && HandOverNow()) return;
     client->EnqueueMutation(record_);
@@ -145,7 +146,7 @@ bool VexaDBMutationHandle::HandOver(int* err) {
   if (*err) return true;
   Inode* const table = vdbInode_->inode.get();
   if (increment) {
-    *err = apiCommonIncrement(increment, table, false);
+    *err = TellTableError(apiCommonIncrement(increment, table, false));
     return true;
   }
   if (IsAppend()) {
