@@ -145,12 +145,13 @@ int ServeAllQueues(const char* asyncPrefix) {
 
 }  // namespace
 
-RunsCallbacks::RunsCallbacks() { runsCallbacks = this; }
+RunsCallbacks::RunsCallbacks(uint64_t order) : order_(order) { runsCallbacks = this; }
 RunsCallbacks::~RunsCallbacks() {
   runsCallbacks = nullptr;
   if (!deferred_.empty()) VexaThreadPool::EnqueueHighPriHandles(deferred_);
 }
 bool RunsCallbacks::Here() { return runsCallbacks != nullptr; }
+uint64_t RunsCallbacks::Order() { return runsCallbacks ? runsCallbacks->order_ : 0; }
 void RunsCallbacks::Defer(ClientAsyncHandle* handle) {
   if (runsCallbacks) return runsCallbacks->deferred_.push_back(handle);
   VexaThreadPool::EnqueueHighPriHandle(handle);
@@ -225,6 +226,14 @@ bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
   // Other threads don't wait here: they may belong to the pool, and only those make room.
   if (isFirst && !failIfQueueFull) VexaThreadPool::EnqueueHandle(this, false);
   return true;
+}
+
+void WorkLine::Release() {
+  MutexLock lock(mtx_);
+  isScheduled_ = !waiting_.empty();
+  const bool hasHandles = isScheduled_;
+  lock.Unlock();
+  if (hasHandles) VexaThreadPool::EnqueueHandle(this, false);
 }
 
 void WorkLine::doWork() {
