@@ -528,12 +528,17 @@ TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
   }
 }
 
-// The first row is still in the old table's buffers, which send it too late.
+// The first row is still in the old table's buffers, which send it too late. It goes on as its
+// user.
 TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
   const string link = table_ + "-link";
   ASSERT_EQ(fs::createSymlink(client_, table_, link, false), 0);
-  hb_client_t client = Client();
+  hb_connection_t connection;
+  hb_client_t client;
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &client), 0);
   std::atomic<int> ended{0}, failed{0};
+  cluster_->Log();
   const string names[] = {table_, "/" + table_, link};
   for (const string& before : names) {
     for (const string& after : names) {
@@ -548,7 +553,40 @@ TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
   }
   EXPECT_EQ(ended, 18);
   EXPECT_EQ(failed, 0);
+  for (const test::Request& request : cluster_->Requests(fs::DBServerProgramId, fs::PutProc)) {
+    EXPECT_EQ(request.As<fs::PutRequest>().creds().uid(), 2001u);
+  }
   Destroy(client);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+// Each of the two has rows that come before those of the other.
+TEST_F(TableApiTest, TablesThatSwapTheirNamesDontWaitForEachOther) {
+  const string first = table_, second = table_ + "-second", between = table_ + "-between";
+  table_ = second;
+  Create();
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  const hdfsFS other = hdfsConnectNewInstance("local", 0);
+  ASSERT_NE(other, nullptr);
+  for (const string value : {"1", "2", "3"}) {
+    for (const string& name : {first, second}) {
+      Put(client, name, new Change{"k", name + value, &ended, &failed});
+    }
+    for (const auto& [from, to] : {std::pair(first, between), {second, first}, {between, second}}) {
+      EXPECT_EQ(hdfsRename(other, from.c_str(), to.c_str()), 0);
+    }
+    for (const string& name : {first, second})
+      vdb_admin_table_expire(admin_, nullptr, name.c_str());
+  }
+  Flush(client);
+  EXPECT_EQ(Scan(client), (Model{{"k", first + "3"}}));  // of the second name
+  table_ = first;
+  EXPECT_EQ(Scan(client), (Model{{"k", second + "3"}}));
+  EXPECT_EQ(ended, 6);
+  EXPECT_EQ(failed, 0);
+  Destroy(client);
+  EXPECT_EQ(hdfsDisconnect(other), 0);
 }
 
 // The values of each row grow, and go through two names while another program replaces the table
@@ -581,11 +619,11 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTheTableIsReplaced) {
     });
   }
   for (int round = 0; round < kRounds; ++round) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
     table_ = name + "-next";
     Create();
     EXPECT_EQ(hdfsDelete(other, name.c_str(), 0), 0);
     EXPECT_EQ(hdfsRename(other, table_.c_str(), name.c_str()), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   table_ = name;
   isOver = true;
@@ -810,18 +848,24 @@ TEST_F(TableApiTest, RowsAreReadAsTheConnectionsUser) {
 
 // Destroying things in the wrong order causes no crash: requests that have begun still end.
 TEST_F(TableApiTest, RequestsOutliveTheirConnection) {
-  hb_connection_t connection;
-  hb_client_t client;
-  ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection), 0);
-  ASSERT_EQ(hb_client_create(connection, &client), 0);
-  std::atomic<int> ended{0}, failed{0};
-  for (int i = 0; i < 100; ++i) {
-    Put(client, new Change{std::to_string(i), "1", &ended, &failed});
+  for (const bool isTableReplaced : {false, true}) {
+    hb_connection_t connection;
+    hb_client_t client;
+    ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection), 0);
+    ASSERT_EQ(hb_client_create(connection, &client), 0);
+    std::atomic<int> ended{0}, failed{0};
+    for (int i = 0; i < 100; ++i) {
+      Put(client, new Change{std::to_string(i), "1", &ended, &failed});
+    }
+    if (isTableReplaced) {
+      EXPECT_EQ(hb_admin_table_delete(admin_, nullptr, table_.c_str()), 0);
+      Create();
+    }
+    EXPECT_EQ(hb_connection_destroy(connection), 0);
+    Destroy(client);
+    EXPECT_EQ(ended, 100);
+    EXPECT_EQ(failed, 0);
   }
-  EXPECT_EQ(hb_connection_destroy(connection), 0);
-  Destroy(client);
-  EXPECT_EQ(ended, 100);
-  EXPECT_EQ(failed, 0);
 }
 
 // Destroying a client twice doesn't take it away from its requests.

@@ -228,25 +228,24 @@ bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
   return true;
 }
 
-void WorkLine::Release() {
-  MutexLock lock(mtx_);
-  isScheduled_ = !waiting_.empty();
-  const bool hasHandles = isScheduled_;
-  lock.Unlock();
-  if (hasHandles) VexaThreadPool::EnqueueHandle(this, false);
-}
-
 void WorkLine::doWork() {
   const std::shared_ptr<WorkLine> self = shared_from_this();
   std::vector<ClientAsyncHandle*> batch;
-  MutexLock lock(mtx_);
-  batch.swap(waiting_);
-  lock.Unlock();
+  {
+    MutexLock lock(mtx_);
+    batch.swap(waiting_);
+  }
   for (ClientAsyncHandle* const handle : batch) handle->doWork();
-  lock.Lock();
   // Handles that came meanwhile have to queue again, because this thread has taken other work, too.
-  isScheduled_ = !waiting_.empty();
-  if (isScheduled_) VexaThreadPool::EnqueueHandle(this, false);
+  Release();
+}
+
+void WorkLine::Release() {
+  MutexLock lock(mtx_);
+  const bool hasMore = !waiting_.empty();
+  isScheduled_ = hasMore;
+  lock.Unlock();
+  if (hasMore) VexaThreadPool::EnqueueHandle(this, false);
 }
 
 }  // namespace vexa::fs

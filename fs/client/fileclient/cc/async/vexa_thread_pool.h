@@ -32,8 +32,8 @@ class RunsCallbacks {
   RunsCallbacks& operator=(const RunsCallbacks&) = delete;
 
   static bool Here();
-  // Rows of one key that were put into the same table one after the other call back on one thread
-  // in this order, or have growing numbers here.
+  // The callbacks of one key's rows may run on several threads at once. Then this is higher for
+  // later rows.
   static uint64_t Order();
   // Keeps a handle for the high-priority pool, which gets all of them together when the object is
   // destroyed.
