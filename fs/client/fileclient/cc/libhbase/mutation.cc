@@ -10,14 +10,13 @@
 #include "fs/client/fileclient/cc/libhbase/mutation.h"
 
 #include <cerrno>
+#include <cstdlib>
 
 #include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
 #include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/client/fileclient/cc/tables/operations/row.h"
-#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/sparememory.h"
 #include "fs/common/tracepoint.h"
 
@@ -83,7 +82,7 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
 
 bool VexaDBMutationHandle::Enqueue() {
   if (!IsBuffered()) return VexaThreadPool::EnqueueHandle(this, true);
-  // The request may end at once, and its callback may destroy the client.
+  // Once it is in the line, the request may end, and its callback may destroy the client.
   const TableRef table = vdbInode_;
   const ConnectionRef connection = vdbClient_->vdbConn;
   if (!table->lines->Of(row->rowKey.view()).Enqueue(this, true)) return false;
@@ -138,15 +137,12 @@ void VexaDBMutationHandle::ExpectCallBack() {
 
 void VexaDBMutationHandle::doWork() {
   if (isFlushed_) return Complete(flushErr_);
-  const bool isRetry = isRetry_;
   int err = ESTALE;
-  if (isRetry && IsBuffered() && !Reopen(*vdbClient_, &err)) return Complete(err);
+  if (isRetry_ && IsBuffered() && !Reopen(*vdbClient_, &err)) return Complete(err);
   const bool hasEnded = HandOver(&err);
-  // If the buffers have the row, the request may complete on another thread once both events have
-  // been counted.
-  if (!isRetry) vdbClient_->dequeueMutation(record_);
+  if (!isRetry_) vdbClient_->dequeueMutation(record_);
   if (!hasEnded) {
-    if (++numEvents_ < 2) return;
+    if (++numEvents_ < 2) return;  // the request may already have completed on another thread
     err = flushErr_;
   }
   if (!Follow(err)) Complete(err);
@@ -155,7 +151,7 @@ void VexaDBMutationHandle::doWork() {
 bool VexaDBMutationHandle::Follow(int err) {
   if (!IsBuffered() || std::abs(err) != ESTALE || isRetry_) return false;
   isRetry_ = true;
-  const TableRef table = vdbInode_;
+  const TableRef table = vdbInode_;  // the row may leave it at once
   const TableLines::StaleRow stale{flushOrder_, this};
   vdbClient_->vdbConn->tables.Leave(table, &stale);
   return true;

@@ -18,35 +18,37 @@ namespace vexa::db {
 struct VexaDBTableInode;  // tablecache.h
 using TableRef = std::shared_ptr<VexaDBTableInode>;
 
-// All names by which a connection uses the table share it, so that changes of one row keep their
+// All names by which a connection uses the table share them, so that changes of one row keep their
 // order.
 //
 // When one of these names leads to another table, the lines are left: they take no more rows, and a
 // job settles them. It waits until the table's buffers have sent everything, and lets the rows that
 // came too late for the table go on, one after the other, to where their names lead now. Meanwhile
-// newer rows wait in lines of their own. These are always younger than the ones that they wait for,
-// so no two wait for each other, whatever is renamed.
+// newer rows wait in lines of their own. Lines wait only for older ones, so whatever is renamed,
+// they never wait for each other.
 class TableLines {
  public:
+  struct StaleRow {
+    uint64_t order;              // RunsCallbacks::Order
+    fs::ClientAsyncHandle* row;  // its doWork may wait
+  };
+
   TableLines();
 
   fs::WorkLine& Of(std::string_view key) const {
     return *lines_[std::hash<std::string_view>()(key) % lines_.size()];
   }
 
-  // To be asked after each row, too: if it joined lines that have been left, leave them again.
+  // Who has added a row, here or to the table's buffers, has to ask afterwards. If the lines were
+  // left before, they have to be left again, for the job may have missed the row.
   bool AreLeft() const { return areLeft_.load(std::memory_order_acquire); }
-  struct StaleRow {
-    uint64_t order;
-    fs::ClientAsyncHandle* row;  // its doWork runs after those of a lower order; it may wait
-  };
   // `table`: one that has these lines, as below. `stale`: a row that it has refused; may be null.
   void Leave(const TableRef& table, const StaleRow* stale = nullptr);
 
-  // Whether the rows in these lines wait for those of `older`, or needn't any longer.
+  // Whether rows in these lines already wait for those of `older`, or needn't any longer.
   bool MayFollow(const TableLines& older) const;
-  // Leaves the lines unless they are settled, and holds the lines of `next` until they are. Nobody
-  // else may know `next` yet, and it has to call Begin afterwards.
+  // Leaves the lines, and holds those of `next` until they are settled. Does nothing if they are.
+  // Nobody else may know `next` yet. Its lines need a Begin afterwards.
   void HoldUp(const TableRef& next, const TableRef& table);
   void Begin();
 
