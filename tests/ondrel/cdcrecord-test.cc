@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/common/arena.h"
+#include "fs/common/compressor.h"
 #include "fs/common/rowfmt/jsonreducer.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/rowfmt/rowcoltime.h"
@@ -39,9 +40,11 @@ class ChangeTest : public testing::Test {
   Document* NewDocument() { return Document::Alloc(&arena_, true, false); }
 
   // Sets a change of a document row, as its table sends it.
-  void SetDocument(const string& key, Document* doc, int64_t time) {
+  void SetDocument(const string& key, Document* doc, int64_t time,
+                   uint32_t compressionType = CompressionType::OFF) {
     std::vector<SerFamInfo> families(1);
     families[0].famId = 1;
+    families[0].clientCompressionType = compressionType;
     std::vector<PerCFRowCol> shares;
     ASSERT_EQ(JsonCoDec::encode(&arena_, &families, JsonRecord(key, &arena_, doc), &shares), 0);
     change_.Clear();
@@ -165,6 +168,41 @@ TEST_F(ChangeTest, FieldsRepeatALongName) {
   change_.set_initialcopy(true);
   EXPECT_TRUE(recAsJsonString(&arena_, families_, change_, bytes_, &err).data());
   EXPECT_EQ(err, 0);
+}
+
+TEST_F(ChangeTest, CompressedDocuments) {
+  const string large(5 << 20, 'x');
+  Document* const doc = NewDocument();
+  DocValue* const value = DocValue::Alloc(&arena_);
+  value->SetBinary(&arena_, large.data(), large.size());
+  doc->set("v", value);
+  SetDocument("k", doc, 5);
+  const string text = Text();
+  EXPECT_GT(text.size(), large.size());
+  SetDocument("k", doc, 5, CompressionType::LZ4);
+  EXPECT_LT(bytes_.size(), 100'000u);
+  EXPECT_TRUE(Text() == text);
+
+  // A few kilobytes say that they hold 1.3 GB.
+  const string magic = {'Z', CompressionType::LZ4 << 4 | 1};
+  string bomb = bytes_.substr(2, bytes_.find(magic) - 2);
+  constexpr uint16_t kChunks = 4600, kLength = 7 * 8192;
+  bomb += {'Z', CompressionType::LZ4 << 4 | 7};
+  for (const uint16_t number : {kChunks, kLength}) {
+    bomb.append(reinterpret_cast<const char*>(&number), sizeof number);
+  }
+  bomb.append(kChunks * sizeof(uint16_t), '\0');
+  SetKey("\x03k", 5);
+  change_.set_isjson(true);
+  for (int32_t id = 1; id <= 5; ++id) {
+    if (id > 1) families_.InsertOrReplace(static_cast<uint32_t>(id), "f" + std::to_string(id));
+    AddFamily(id, bomb);
+  }
+  const size_t before = arena_.blocksMemSz();
+  int err = 0;
+  EXPECT_FALSE(recAsJsonString(&arena_, families_, change_, bytes_, &err).data());
+  EXPECT_EQ(err, E2BIG);
+  EXPECT_LT(arena_.blocksMemSz() - before, 1u << 20);
 }
 
 TEST_F(ChangeTest, Values) {

@@ -403,6 +403,45 @@ TEST_F(ProducerTest, ClosesWhileOthersSend) {
   EXPECT_EQ(numCalledByThen, numAccepted);
 }
 
+// Whoever meets the topic while others look it up, or forget it, finds it complete.
+TEST_F(ProducerTest, ManyLearnOfATopicAtOnce) {
+  constexpr int kTimes = 100;
+  CreateStream(name_, 2);
+  OndrelProducer* const producer = Open();
+  const std::weak_ptr<OndrelProducer> isThere = producer->weak_from_this();
+  OndrelTopicFeed feed(path_, "t", -1, false);
+  std::atomic<int> numIncomplete{0}, numRefused{0};
+  const auto ask = [&](bool forgetsFirst) {
+    int32_t numFeeds = 0, topicUniq = 0;
+    EXPECT_EQ(producer->GetNumPartitionsTopicUniqAndTag(path_ + ":t", true, forgetsFirst, &numFeeds,
+                                                        &topicUniq, nullptr),
+              0);
+    numIncomplete += numFeeds != 2 || topicUniq != 1;
+  };
+  std::atomic<bool> isOver{false};
+  std::vector<std::deque<Sent>> records(6);
+  std::vector<std::thread> threads;
+  for (std::deque<Sent>& mine : records) {
+    threads.emplace_back([&] {
+      for (int i = 0; !isOver; ++i) {
+        ask(false);
+        if (i % 64 == 0) numRefused += mine.emplace_back(&feed, "", "v").Send(producer) != 0;
+      }
+    });
+  }
+  std::thread other([&] {
+    for (int i = 0; i < kTimes; ++i) ask(true);
+  });
+  for (int i = 0; i < kTimes; ++i) ask(true);
+  other.join();
+  isOver = true;
+  for (std::thread& t : threads) t.join();
+  EXPECT_EQ(numIncomplete, 0);
+  EXPECT_EQ(numRefused, 0);
+  EXPECT_EQ(producer->Close(), 0);
+  EXPECT_TRUE(Eventually([&] { return isThere.expired(); }));  // each entry holds the producer
+}
+
 TEST_F(ProducerTest, ForgetsIdleTopics) {
   CreateStream(name_, 2);
   clk::TestTime time;

@@ -3,9 +3,9 @@
 //
 //   \3p005tNAME:00000001000000000000002a   a message: partition 5 of topic NAME, whose uniq is 1,
 //                                          from sequence number 42 on
-//   \3TNAME what describes a topic
+//   \3TNAME                                what describes a topic
 //   \3LtNAME:00000001                      its log compaction
-//   \3atNAME:00000001GGROUP which consumers of a group read which partitions
+//   \3atNAME:00000001GGROUP                which consumers of a group read which partitions
 //   \3ctNAME:00000001p005GGROUP            what the group has committed for a partition
 //   \3p005tNAME:00000001KEY:000000000000002a0
 //                                          in the index by message key: at offset 42, no deletion

@@ -139,7 +139,8 @@ TEST(ClusterGroups, Files) {
   EXPECT_EQ(reply.status(), EACCES);
   EXPECT_FALSE(reply.errmsg().empty());
   for (const auto& entry : std::filesystem::directory_iterator(cluster.home() + "/conf")) {
-    EXPECT_EQ(entry.path().string().find(".tmp"), std::string::npos) << entry.path();
+    const std::string path = entry.path();  // temporary names begin with the file's own
+    EXPECT_FALSE(path.starts_with(list + ".") || path.starts_with(truststore + ".")) << path;
   }
 
   // Somebody wants a cluster that only the group knows.

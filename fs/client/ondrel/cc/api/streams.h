@@ -43,9 +43,9 @@
  *
  * Callbacks run on threads of the library or, when a call is refused, before it returns. Rebalance
  * callbacks also run within the calls that cause a rebalance: subscribing, polling, destroying.
- * Callbacks may make any call, with two exceptions that give EDEADLK: flushing or destroying the
- * producer from its own callback, and changing the subscription or destroying the consumer from a
- * rebalance callback.
+ * Callbacks may make any call, with two exceptions that give EDEADLK: flushing or destroying any
+ * producer from a producer's callback, and changing the subscription or destroying the consumer
+ * from a rebalance callback.
  */
 #ifndef VEXA_STREAMS_H
 #define VEXA_STREAMS_H
@@ -123,7 +123,8 @@ typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t recor
                                     int64_t offset, void* ctx);
 
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer);
-/* Sends what is still buffered, and returns when all callbacks have run. */
+/* Sends what is still buffered, and returns when all callbacks have run. Stop sending first: once
+ * this has begun, a send returns EINVAL, even from a callback, and may not call back. */
 int32_t streams_producer_destroy(streams_producer_t producer);
 
 /* For a record without a key or value, pass null and 0. */
@@ -227,8 +228,9 @@ int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic
                                 uint32_t tps_size);
 
 /* Gives the next message, or the error of a partition, as an array of one record. Destroying the
- * record frees the array, too. When nothing comes for `timeout` ms, `rec_array` is null and
- * `records_size` 0. Returns EINTR after a wake-up. Outputs are also written after errors.
+ * record frees the array, too; until then it takes some 3 KB, however short the message. When
+ * nothing comes for `timeout` ms, `rec_array` is null and `records_size` 0. Returns EINTR after a
+ * wake-up. Outputs are also written after errors.
  *
  * With "enable.auto.commit", a message counts as read once a poll has returned it. A program that
  * may still fail to process it should turn this off and commit by itself.

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/client/ondrel/cc/listener/cdctext.h"
+#include "fs/common/rowfmt/compresseddoc.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs {
@@ -117,6 +118,16 @@ bool ChangeWriter::AddMutations(const Document& doc) {
 bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   const std::vector<PerCFRowCol> families =
       PartsOf(row.bytes.data() + row.key().size(), row.crow.families());
+  // Documents may be compressed. Their sizes are known before any memory is taken for them.
+  size_t plainSize = row.key().size();
+  for (const PerCFRowCol& family : families) {
+    bool isCompressed;
+    size_t size;
+    if (ComputeSizePostUncompression(family.cfRowCol, &isCompressed, &size) == 0) plainSize += size;
+  }
+  text->SetMost(MostText(plainSize));
+  if (text->IsTooLong()) return false;
+
   JsonRecord record(row.key(), row.arena);
   const auto rowTime = static_cast<uint64_t>(row.crow.timestamp());
   if (JsonCoDec::decode(row.arena, row.families, families, &record, rowTime) != 0) return false;

@@ -57,11 +57,9 @@ static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
   return isJson ? AddDocumentChange(row, text) : AddCellChanges(row, text);
 }
 
-// More than any honest change needs. Without a limit, a user who may write to the table could
-// exhaust the memory of all programs that read its changes.
-static size_t MostText(size_t rowSize) {
+size_t MostText(size_t rowSize) {
   constexpr size_t kGrowth = 64, kAlways = 4 << 20, kEver = 1 << 30;
-  return std::min(kGrowth * rowSize + kAlways, kEver);
+  return rowSize > kEver ? 0 : std::min(kGrowth * rowSize + kAlways, kEver);
 }
 
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,

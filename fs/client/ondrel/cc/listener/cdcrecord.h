@@ -22,7 +22,7 @@ class RawChangeData;
 //
 // Null when there is no text; then `err`, which may be null, gets the reason. EIO: the row is
 // damaged or has a family that isn't known; the log says why. E2BIG: the text would be far longer
-// than the row, as when the fields of a map repeat its long name.
+// than the unpacked row, as when the fields of a map repeat its long name.
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
                           const StringRef& row, int* err = nullptr);
 

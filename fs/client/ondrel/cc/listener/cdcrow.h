@@ -2,6 +2,7 @@
 // once the text is too long.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "fs/server/db/stringref.h"
@@ -40,5 +41,10 @@ ChangeOp getOpInfo(const TimeDescriptor& times, bool isWhole);
 bool AddDocumentChange(const CDCRow& row, CDCText* text);
 bool AddCellChanges(const CDCRow& row, CDCText* text);
 void AddRowOp(const CDCRow& row, const char* type, uint64_t time, CDCText* text);
+
+// How long the text may be: more than any honest change needs. Without a limit, a user who may
+// write to the table could exhaust the memory of all programs that read its changes. 0: the row
+// itself is too large.
+size_t MostText(size_t rowSize);
 
 }  // namespace vexa::fs

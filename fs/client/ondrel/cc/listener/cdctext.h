@@ -48,6 +48,7 @@ class CDCText {
 
   size_t size() const { return size_; }
   bool IsTooLong() const { return size_ > most_; }
+  void SetMost(size_t most) { most_ = most; }
   void CutTo(size_t size) { size_ = size; }
   StringRef Finish();
 
@@ -67,7 +68,7 @@ class CDCText {
   void AddInterval(int64_t ms);
 
   Arena* const arena_;
-  const size_t most_;
+  size_t most_;
   char* data_;
   size_t size_ = 0;
   size_t limit_;

@@ -100,22 +100,22 @@ int OndrelProducer::FetchTopicMetadataAndPossiblyCreateTopic(std::string_view to
 
 int OndrelProducer::InstallTopic(std::string_view topicFullName, const Fid& streamFid,
                                  const OndrelTopicMetaEntry& meta, TopicEntryRef* entry) {
+  // Complete before others find it. If another thread has been faster, its entry stays.
+  const auto made =
+      std::make_shared<ProducerTopicEntry>(shared_from_this(), topicFullName, streamFid);
+  made->UpdateTopicMetaEntry(meta);
   TopicEntryRef former;
   {
     MutexLock lock(topicHashMapMtx_);
     if (isClosed_) return EINVAL;
     const auto it = topicHashMap_.find(topicFullName);
-    *entry = it == topicHashMap_.end() ? nullptr : it->second;
-    if (*entry && (*entry)->streamFid() != streamFid) {  // of an earlier stream of that name
-      former = std::move(*entry);
+    if (it != topicHashMap_.end() && it->second->streamFid() != streamFid) {
+      former = std::move(it->second);  // of an earlier stream of that name
       topicHashMap_.erase(it);
     }
-    if (!*entry) {
-      *entry = std::make_shared<ProducerTopicEntry>(shared_from_this(), topicFullName, streamFid);
-      topicHashMap_.emplace((*entry)->topicFullName(), *entry);
-    }
+    *entry = topicHashMap_.try_emplace(made->topicFullName(), made).first->second;
   }
-  (*entry)->UpdateTopicMetaEntry(meta);
+  if (*entry != made) (*entry)->UpdateTopicMetaEntry(meta);
   if (former) former->Close();
   return 0;
 }
@@ -137,23 +137,23 @@ int OndrelProducer::GetNumPartitionsTopicUniqAndTag(std::string_view topicFullNa
     return EINVAL;
   }
   const std::string_view name = Normalized(topicFullName);
-  TopicEntryRef entry = FindTopic(name);
-  if (entry && fromDatabase) {
-    DropTopic(entry);
-    entry = nullptr;
-  }
-  if (!entry) {
-    const int err = FetchTopicMetadataAndPossiblyCreateTopic(name, create, nullptr, &entry);
-    if (err) {
-      TRACE(Ondrel, ERROR, "Cannot get number of partitions, err %d", err);
-      return err;
+  int err;
+  do {
+    TopicEntryRef entry = FindTopic(name);
+    if (entry && fromDatabase) {
+      DropTopic(entry);
+      entry = nullptr;
     }
-  }
-  if (entry->isDeleted()) return ENOENT;
-  *topicUniq = entry->topicUniq();
-  *numFeeds = entry->numFeeds();
-  if (tag) entry->GetTag(tag);
-  return 0;
+    if (!entry) {
+      err = FetchTopicMetadataAndPossiblyCreateTopic(name, create, nullptr, &entry);
+      if (err) {
+        TRACE(Ondrel, ERROR, "Cannot get number of partitions, err %d", err);
+        return err;
+      }
+    }
+    err = entry->GetTopic(numFeeds, topicUniq, tag);
+  } while (err == ESTALE);  // it has just left the table, so the next one is another
+  return err;
 }
 
 int OndrelProducer::MatchAndPossiblyCreateTopic(std::string_view topicFullName,

@@ -145,9 +145,15 @@ int32_t ProducerTopicEntry::topicUniq() const {
   ReadLock lock(topicLock_);
   return topicUniq_;
 }
-void ProducerTopicEntry::GetTag(OndrelTopicMetaEntryTag* tag) const {
+int ProducerTopicEntry::GetTopic(int32_t* numFeeds, int32_t* topicUniq,
+                                 OndrelTopicMetaEntryTag* tag) const {
   ReadLock lock(topicLock_);
-  tag_ ? tag->CopyFrom(*tag_) : tag->Clear();
+  if (closed_) return ESTALE;
+  if (isDeleted_) return ENOENT;
+  *numFeeds = static_cast<int32_t>(feedIds_.size());
+  *topicUniq = topicUniq_;
+  if (tag) tag_ ? tag->CopyFrom(*tag_) : tag->Clear();
+  return 0;
 }
 
 }  // namespace vexa::fs

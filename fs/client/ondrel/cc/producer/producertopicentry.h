@@ -50,7 +50,8 @@ class ProducerTopicEntry {
   bool isDeleted() const;
   int32_t numFeeds() const;
   int32_t topicUniq() const;
-  void GetTag(OndrelTopicMetaEntryTag* tag) const;
+  // All of the same time. `tag` may be null. Returns 0, ENOENT or ESTALE as above.
+  int GetTopic(int32_t* numFeeds, int32_t* topicUniq, OndrelTopicMetaEntryTag* tag) const;
 
   // Whether there were records since the last call. Only for the thread that prunes idle topics.
   bool TakeTopicActive();
