@@ -160,9 +160,8 @@ extern std::atomic<GTrace*> GT;
 extern std::atomic<int> slowOpsTraceThreshold;
 
 // Starts the facility once; later calls do nothing. If the host program passes its own, that is
-// used as it is. The log
-// file is the one that VEXA_GTRACE_DEFAULT_PATH names, else `logFile`, else standard error.
-// Returns 0 or an errno value; after an error a later call tries again.
+// used as it is. The log file is the one that VEXA_GTRACE_DEFAULT_PATH names, else `logFile`, else
+// standard error. Returns 0 or an errno value; after an error a later call tries again.
 int InitGT(GTrace* gt, const char* logFile, unsigned maxstrlen);
 
 }  // namespace vexa::fs

@@ -67,7 +67,16 @@ void SpareMemory::LookLater() {
   constexpr int64_t kWhileMs = 10'000;
   look_.arg = this;
   look_.cb = [](void* arg, int) { static_cast<SpareMemory*>(arg)->FreeUnneeded(); };
-  WorkerPool::RunAfter(kWhileMs, &look_);
+  if (WorkerPool::TryRunAfter(kWhileMs, &look_)) return;
+  // Nothing would free the blocks later.
+  Block* all;
+  {
+    MutexLock lock(mtx_);
+    all = std::exchange(first_, nullptr);
+    count_ = unneeded_ = 0;
+    isWatched_ = false;
+  }
+  Free(all);
 }
 
 void SpareMemory::FreeUnneeded() {

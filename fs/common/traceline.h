@@ -70,8 +70,7 @@ size_t PrintTraceId(char* out, size_t size, moduleInfo::IdKind kind, uint64_t id
 class TraceLinePrinter {
  public:
   // Both write a whole line, including the line end, cut to size, and return its length. `fmt` is
-  // the
-  // entry's own unless it comes from another process. Null for `name` prints the module's.
+  // the entry's own unless it comes from another process. Null for `name` prints the module's.
   size_t Full(char* out, size_t size, const TraceEntry& entry, const char* fmt, uint32_t stringSize,
               const char* name);
   // The time only when the second has changed, then source and message.

@@ -24,6 +24,7 @@ class Pool {
  public:
   void Submit(GlobalDispatchWA* step);
   void SubmitAfter(int64_t ms, GlobalDispatchWA* step);
+  bool TrySubmitAfter(int64_t ms, GlobalDispatchWA* step);
   int Threads();
 
  private:
@@ -37,7 +38,10 @@ class Pool {
   // Returns the thread to wake, or null.
   Idle* SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
   void StartWorkers(int count) VEXA_REQUIRES(mtx_);
+  // Waits until there is a watcher, without the lock meanwhile.
   void Watch(int64_t untilMs) VEXA_REQUIRES(mtx_);
+  // False when no thread can be had.
+  bool TryWatch(int64_t untilMs) VEXA_REQUIRES(mtx_);
   GlobalDispatchWA* NextStep();
   void WatchLoop();
 
@@ -96,6 +100,14 @@ void Pool::SubmitAfter(int64_t ms, GlobalDispatchWA* step) {
   Watch(step->dueMs + 1);
 }
 
+bool Pool::TrySubmitAfter(int64_t ms, GlobalDispatchWA* step) {
+  MutexLock lock(mtx_);
+  step->dueMs = clk::MonoMsIn(ms);
+  if (!TryWatch(step->dueMs + 1)) return false;
+  timers_.InsertByDue(step);
+  return true;
+}
+
 int Pool::Threads() {
   MutexLock lock(mtx_);
   return threads_;
@@ -151,19 +163,24 @@ GlobalDispatchWA* Pool::NextStep() {
 }
 
 void Pool::Watch(int64_t untilMs) {
-  if (watching_) {
-    if (untilMs < watchUntil_) {
-      watchUntil_ = untilMs;
-      watch_.NotifyOne();
-    }
-    return;
-  }
-  watchUntil_ = untilMs;
-  while (StartThread("vexa.timer", [this] { WatchLoop(); }) != 0) {
+  while (!TryWatch(untilMs)) {
     // There is no worker either, so the caller has to wait until a thread can be had.
+    mtx_.Unlock();
     clk::SleepMs(10);
+    mtx_.Lock();
   }
-  watching_ = true;
+}
+
+bool Pool::TryWatch(int64_t untilMs) {
+  if (!watching_) {
+    if (StartThread("vexa.timer", [this] { WatchLoop(); }) != 0) return false;
+    watching_ = true;
+    watchUntil_ = untilMs;
+  } else if (untilMs < watchUntil_) {
+    watchUntil_ = untilMs;
+    watch_.NotifyOne();
+  }
+  return true;
 }
 
 void Pool::WatchLoop() {
@@ -233,6 +250,10 @@ void WorkerPool::RunAfter(int64_t ms, std::function<void()> job) {
 }
 
 void WorkerPool::RunAfter(int64_t ms, GlobalDispatchWA* step) { ThePool().SubmitAfter(ms, step); }
+
+bool WorkerPool::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
+  return ThePool().TrySubmitAfter(ms, step);
+}
 
 int WorkerPool::Threads() { return ThePool().Threads(); }
 

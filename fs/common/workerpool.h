@@ -29,6 +29,8 @@ class WorkerPool {
   // Runs the job after `ms` or a little later.
   static void RunAfter(int64_t ms, std::function<void()> job);
   static void RunAfter(int64_t ms, GlobalDispatchWA* step);
+  // The others wait while the system allows no thread at all. This one returns false then.
+  static bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
 
   // `cb` gets the job's result on the queue that the calling thread serves, or on the pool if it
   // serves none. The scheduler has the code.

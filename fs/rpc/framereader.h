@@ -6,7 +6,8 @@
 // size: it continues where it had to stop.
 //
 // The data after a call stays in the socket until the call's program asks for it or has answered.
-// Until then, nothing else is read from this connection.
+// Until then, nothing else is read from this connection. Calls stay there, too, while their peer
+// takes up too much memory (RpcBinding::TakesCalls).
 //
 // ONC callers send records instead of frames, which are read in the same steps.
 //
@@ -83,6 +84,7 @@ class FrameReader {
 
   bool AcceptReplyHeader();
   void HandleRequest(const uint8_t* body, uint32_t dataLen);
+  void CountMemory(RpcCallContext* context);
   void HandleReply(const uint8_t* body);
   void RejectUnopened();
 
@@ -107,6 +109,7 @@ class FrameReader {
   RpcSocket& socket_;
 
   Step step_ = Prefix;
+  bool heldBack_ = false;              // has to wait until there is less memory in use for calls
   bool drained_ = false;               // the last read took all that the socket had
   bool aheadOfBulk_ = false;           // the last frame had data, so the next one may as well
   size_t bytesInTurn_ = 0;             // read into the buffer by this run

@@ -1,5 +1,6 @@
 // Keeps track of exchanges: calls that wait for replies, time-outs, and the end of each.
 #include <cerrno>
+#include <utility>
 
 #include "fs/common/clock.h"
 #include "fs/common/socketaddr.h"
@@ -63,10 +64,10 @@ void RpcBindingInstance::FailPendingCalls(const RpcBinding* binding, const RpcCo
   }
 }
 
-bool RpcBindingInstance::HasCallOn(const RpcConnection* conn) const {
+bool RpcBindingInstance::HasCallTo(const RpcBinding* binding) const {
   for (const RpcWACallChain& chain : callsTab_) {
     for (const RpcWorkArea* wa = chain.Front(); wa; wa = RpcWACallChain::Next(wa)) {
-      if (wa->conn == conn) return true;
+      if (wa->callBinding == binding) return true;
     }
   }
   return false;
@@ -101,6 +102,9 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
   }
   RpcWAQueue::Unlink(wa);
   RpcWAWheelSlot::Unlink(wa);
+  if (wa->heldBytes > 0) {
+    wa->callBinding->Hold(&HeldBytes::answers, -std::exchange(wa->heldBytes, 0));
+  }
   wa->frame.Release();
   wa->serializedMsg.reset();
   wa->state = RpcWorkArea::Invalid;

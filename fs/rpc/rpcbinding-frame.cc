@@ -259,7 +259,7 @@ void RpcBinding::FormatNewMsg(RpcWorkArea* wa) {
   wa->conn = context->conn->myConnId_ == context->myConnId ? context->conn : nullptr;
   wa->context = nullptr;
   if (!err) {
-    XmitOnAnyConnection(wa);
+    XmitAnswer(wa);
   } else {
     rbi().CallAllCBs(wa, err);
     if (err == ETIME) {

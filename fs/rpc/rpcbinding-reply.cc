@@ -15,6 +15,13 @@
 namespace vexa::fs {
 namespace {
 
+// How much memory the calls of one peer may take up, with their answers.
+constexpr size_t kMaxHeldBytes = 2 << 20;
+// When those of all peers take more than this, each has one call at a time.
+constexpr size_t kManyHeldBytes = 128 << 20;
+// An answer is often larger than its call. While there is none, we expect this many times the size.
+constexpr size_t kAnswerPerCall = 8;
+
 uint64_t DefaultTimeoutMs() {
   return static_cast<uint64_t>(RpcBinding::timeoutSeconds_.load(std::memory_order_relaxed)) * 1000;
 }
@@ -228,15 +235,52 @@ void RpcBinding::SendBuiltReply(RpcWorkArea* wa) {
   if (gone) {
     rbi().CallAllCBs(wa, ENOTCONN);
   } else {
-    XmitOnAnyConnection(wa);
+    XmitAnswer(wa);
   }
   ConsumeStaleOrFreeContext(context);
 }
 
 void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
   FrameReader* const reader = ReaderWithDataOf(*context);
+  const ptrdiff_t heldBytes = context->heldBytes;
   context->Free();
+  Hold(&HeldBytes::calls, -heldBytes);
   if (reader) reader->DropData();
+}
+
+// ---- Memory for the peer's calls
+
+void RpcBinding::XmitAnswer(RpcWorkArea* wa) {
+  wa->heldBytes = static_cast<ptrdiff_t>(sizeof(*wa) + wa->frame.Left());
+  Hold(&HeldBytes::answers, wa->heldBytes);
+  XmitOnAnyConnection(wa);
+}
+
+// If two peers stopped reading from each other, both would wait for ever. So we go on reading from
+// a peer that owes us an answer.
+bool RpcBinding::TakesCalls() const {
+  const HeldBytes& all = rbi().held_;
+  const bool many = all.answers + kAnswerPerCall * all.calls > kManyHeldBytes;
+  return held_.calls + held_.answers <= (many ? 0 : kMaxHeldBytes) || rbi().HasCallTo(this);
+}
+
+bool RpcBinding::TakesLargeCall() const {
+  return rbi().held_.calls <= kManyHeldBytes || rbi().HasCallTo(this);
+}
+
+void RpcBinding::Hold(size_t HeldBytes::*what, ptrdiff_t bytes) {
+  held_.*what += static_cast<size_t>(bytes);
+  rbi().held_.*what += static_cast<size_t>(bytes);
+  if (bytes < 0) ReadOn();
+}
+
+void RpcBinding::ReadOn() {
+  if (!heldBack_) return;
+  heldBack_ = false;
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    RpcSocket* const socket = conn(i)->socket_;
+    if (socket && socket->reader) server().ReadLater(socket);
+  }
 }
 
 }  // namespace vexa::fs

@@ -22,8 +22,6 @@ namespace {
 constexpr int kMaxBuffers = 1024;  // the system takes no more at once
 // Enough for one system call. The next frames may go out on another connection.
 constexpr size_t kBatchBytes = 1 << 20;
-// How many bytes of answers may wait for a peer that goes on sending calls.
-constexpr size_t kMaxUnreadBytes = 1 << 20;
 
 }  // namespace
 
@@ -114,18 +112,6 @@ void RpcConnection::Enqueue(RpcWorkArea* wa) {
   xmitQ_.PushBack(wa);
   sentRequest_ = true;
   binding_->SendLater();
-}
-
-// If two peers stopped reading from each other, both would wait for ever. So we go on reading from
-// a peer that owes us an answer.
-bool RpcConnection::LeavesAnswers() const {
-  if (!writeBlocked_) return false;
-  size_t unread = 0;
-  for (const RpcWorkArea* wa = xmitQ_.Front(); wa && unread <= kMaxUnreadBytes;
-       wa = RpcWAQueue::Next(wa)) {
-    unread += sizeof(*wa) + wa->frame.Left();
-  }
-  return unread > kMaxUnreadBytes && !binding_->rbi().HasCallOn(this);
 }
 
 // Builds the frame of a call. On failure the call has ended, and the connection may be closed.
@@ -234,7 +220,7 @@ bool RpcConnection::Write() {
     xmitQ_.Remove(wa);
     FrameWritten(wa);
   }
-  if (socket_->heldBack && !socket_->readsLater) binding_->server().ReadLater(socket_);
+  binding_->ReadOn();  // this may have sent a call, whose answer has to be read
   return true;
 }
 

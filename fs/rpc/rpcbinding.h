@@ -85,8 +85,6 @@ class RpcConnection {
   bool Write();
   // Queues a frame that has to be sent on this connection. Builds it if necessary.
   void Enqueue(RpcWorkArea* wa);
-  // Whether the peer leaves too many answers to its calls unread, and owes us none.
-  bool LeavesAnswers() const;
 
   // ---- rpcbinding-close.cc
 
@@ -150,6 +148,12 @@ class UsedIds {
  private:
   std::vector<uint32_t> ids_;
   uint32_t dropped_ = 0;  // the highest id that isn't kept any more; no connection has the id 0
+};
+
+// Memory for calls from peers.
+struct HeldBytes {
+  size_t calls = 0;    // that wait for their program, or for its answer
+  size_t answers = 0;  // that aren't written yet
 };
 
 class RpcBinding {
@@ -342,6 +346,17 @@ class RpcBinding {
   void NewReply(RpcWorkArea* wa);
   // The key that seals the reply to a call; null when there is none that the caller knows.
   const Key* ReplyKey(const RpcCallContext& context) const;
+  // Sends an answer whose frame is built.
+  void XmitAnswer(RpcWorkArea* wa);
+  // Whether the peer's next call may be read: not while too many of its calls wait for an answer,
+  // or too many answers wait for the peer to read them.
+  bool TakesCalls() const;
+  // Whether there is memory for a large message of such a call.
+  bool TakesLargeCall() const;
+  // Counts memory that a call or its answer takes; a negative number when it is free again.
+  void Hold(size_t HeldBytes::*what, ptrdiff_t bytes);
+  // Goes on reading from the peer if that was stopped (heldBack_).
+  void ReadOn();
   // Releases a context. Data that wasn't read is skipped.
   void ConsumeStaleOrFreeContext(RpcCallContext* context);
   void PostReply(RpcCallContext* context, RpcWorkArea* wa);
@@ -417,6 +432,9 @@ class RpcBinding {
   bool newIpsDropped_ = false;
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
+
+  HeldBytes held_;         // for this peer's calls
+  bool heldBack_ = false;  // its next call isn't read until that is less
 
   RpcWAQueue xmitQ_;               // frames that no connection has taken yet
   ListLink<RpcBinding> sendLink_;  // in the list of bindings with something to send
@@ -532,8 +550,9 @@ class RpcBindingInstance {
   // completion, which never runs at once. If a call was answered while its frame is still being
   // written, it ends when the frame is written.
   void CallAllCBs(RpcWorkArea* wa, int err);
-  // Whether a call was sent on that connection, or is being sent, and has no answer yet.
-  bool HasCallOn(const RpcConnection* conn) const;
+  // Whether a call was sent to that peer, or is being sent, and has no answer yet. The answer may
+  // come on any of its connections.
+  bool HasCallTo(const RpcBinding* binding) const;
   // Called at the late answer to a call that has timed out, or when there can't be one any more:
   // the buffers that the call lent to the peer are free again.
   void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
@@ -597,6 +616,7 @@ class RpcBindingInstance {
   std::atomic<uint32_t> lastConnId_{0};
 
   // Only the server thread uses this.
+  HeldBytes held_;  // for the calls of all peers
   RpcWACallChain callsTab_[kCallsTabSize];
   struct Lent {
     const RpcBinding* binding;

@@ -95,6 +95,7 @@ struct RpcCallInfo {
   bool doNotTimeout = false;
   bool isAuthRequest = false;
   bool knowsSessionKey = false;
+  ptrdiff_t heldBytes = 0;  // RpcBinding::Hold
 
   RpcWorkArea* localWA = nullptr;  // a call from this process
 

@@ -88,7 +88,6 @@ RpcSocket* RpcServer::AddSocket(int fd, uint16_t port, RpcConnection* conn) {
   }
   slot->open = true;
   slot->hungUp = false;
-  slot->heldBack = false;
   slot->port = port;
   slot->conn = conn;
   MyRpcStats().numConnects.fetch_add(1, std::memory_order_relaxed);

@@ -26,6 +26,8 @@ constexpr size_t kBytesInTurn = 32768;
 constexpr int kCallsInTurn = 64;
 // For parts of callers' frames: sixteen of the largest.
 constexpr size_t kMaxPartBytes = 256 << 20;
+// While there is no memory for a large call.
+constexpr uint64_t kPauseMs = 100;
 
 }  // namespace
 
@@ -37,7 +39,8 @@ void RpcServer::DataArrived(RpcSocket* socket) {
   socket->reader->Run();
 }
 
-void RpcServer::ReadLater(RpcSocket* socket) {
+void RpcServer::ReadLater(RpcSocket* socket, uint64_t pauseMs) {
+  if (socket->readsLater) return;
   socket->readsLater = true;
   const auto read = [](void* arg, int) {
     auto* const socket = static_cast<RpcSocket*>(arg);
@@ -45,7 +48,11 @@ void RpcServer::ReadLater(RpcSocket* socket) {
     // It may be another socket with the same number, whose events were skipped meanwhile.
     if (socket->open) socket->server.DataArrived(socket);
   };
-  GlobalDispatch::Execute(read, socket, 0, &socket->readWA);
+  if (pauseMs > 0) {
+    GlobalDispatch::AddTimed(pauseMs, read, socket, 0, &socket->readWA);
+  } else {
+    GlobalDispatch::Execute(read, socket, 0, &socket->readWA);
+  }
 }
 
 void RpcServer::KeepPart(RpcSocket* socket, size_t bytes) {
@@ -64,16 +71,14 @@ void RpcServer::KeepPart(RpcSocket* socket, size_t bytes) {
 // ---- Bytes
 
 void FrameReader::Run() {
-  socket_.heldBack =
-      step_ == Prefix && socket_.conn && !socket_.hungUp && socket_.conn->LeavesAnswers();
-  if (socket_.heldBack) return;
+  heldBack_ = false;
   drained_ = false;
   bytesInTurn_ = 0;
   callsInTurn_ = 0;
   do {
     while (callsInTurn_ < kCallsInTurn && NextStep()) {
     }
-    if (Gone() || waiting_) return;
+    if (Gone() || waiting_ || heldBack_) return;
     if (callsInTurn_ == kCallsInTurn || (!drained_ && bytesInTurn_ >= kBytesInTurn)) {
       return socket_.server.ReadLater(&socket_);
     }
@@ -158,7 +163,7 @@ const uint8_t* FrameReader::Take(size_t len) {
     memcpy(large_.get(), buf_ + begin_, largeFill_);
     begin_ = end_;
     const bool isAnswer = step_ == Body && !hdr_.request();
-    if (!isAnswer || !socket_.server.rbi().HasCallOn(socket_.conn)) {
+    if (!isAnswer || !socket_.server.rbi().HasCallTo(socket_.conn->binding_)) {
       socket_.server.KeepPart(&socket_, len);
     }
   }
@@ -184,6 +189,10 @@ bool FrameReader::NextStep() {
   if (Gone()) return false;
   switch (step_) {
     case Prefix:
+      if (socket_.conn && !socket_.conn->binding_->TakesCalls()) {
+        heldBack_ = socket_.conn->binding_->heldBack_ = true;
+        return false;
+      }
       return IsOnc() ? ReadRecordMark() : ReadPrefix();
     case Header:
       return IsOnc() ? ReadOncCall() : ReadHeader();
@@ -295,6 +304,12 @@ bool FrameReader::ReadBody() {
   // A small request is handed on together with its data.
   uint32_t dataLen = hdr_.request() ? prefix_.dataLen(secure_) : 0;
   if (uint64_t{prefix_.msgLen} + dataLen > RpcCallContext::TmpAreaLen) dataLen = 0;
+  if (hdr_.request() && !large_ && prefix_.msgLen > kBufferSize &&
+      !socket_.conn->binding_->TakesLargeCall()) {
+    heldBack_ = true;
+    socket_.server.ReadLater(&socket_, kPauseMs);
+    return false;
+  }
   const uint8_t* const bytes = Take(size_t{prefix_.msgLen} + dataLen);
   if (!bytes) return false;
   if (hdr_.request()) {
@@ -384,7 +399,13 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   aheadOfBulk_ = waiting_ != nullptr;
   ++callsInTurn_;
   MyRpcStats().callsRecd.fetch_add(1, std::memory_order_relaxed);
+  CountMemory(context);
   server.DispatchNewCall(context);
+}
+
+void FrameReader::CountMemory(RpcCallContext* context) {
+  context->heldBytes = static_cast<ptrdiff_t>(sizeof(*context) + context->decryptedMsgLen);
+  context->conn->binding_->Hold(&HeldBytes::calls, context->heldBytes);
 }
 
 // The ticket was refused, so what the frame wanted can't be known.
@@ -403,6 +424,7 @@ void FrameReader::RejectUnopened() {
   RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
   context->SetCaller(conn);
   context->peerEpoch = server.rbi().NextEpoch();
+  CountMemory(context);
   conn->binding_->RejectCall(context, reject_, false);
 }
 

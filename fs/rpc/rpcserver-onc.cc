@@ -124,6 +124,7 @@ bool FrameReader::ReadOncCall() {
     waiting_ = context;
     Next(Data);
   }
+  CountMemory(context);
   server.DispatchNewCall(context);
   return true;
 }

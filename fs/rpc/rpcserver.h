@@ -45,7 +45,6 @@ struct RpcSocket {
   RpcConnection* conn = nullptr;  // null until a caller's first frame tells which peer it is
   FrameReaderPtr reader;          // null until something arrives
   bool readsLater = false;        // readWA is posted and will go on reading
-  bool heldBack = false;          // the peer has to read answers before we read on
   GlobalDispatchWA readWA;
   ListLink<RpcSocket> silentLink;  // among the sockets that have connected and sent nothing yet
   size_t partBytes = 0;            // memory for a part of a caller's frame that is still arriving
@@ -194,8 +193,8 @@ class RpcServer {
   // asked for yet. Also notices when the peer has closed the connection. Afterwards the socket may
   // be closed.
   void DataArrived(RpcSocket* socket);
-  // Continues with that after the steps that are already posted.
-  void ReadLater(RpcSocket* socket);
+  // Continues with that after the steps that are already posted, or after a pause.
+  void ReadLater(RpcSocket* socket, uint64_t pauseMs = 0);
   // Records how much of a caller's unfinished frame is kept in memory. When all of them together
   // take too much, the oldest ones lose their connections.
   void KeepPart(RpcSocket* socket, size_t bytes);

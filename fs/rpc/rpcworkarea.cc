@@ -122,6 +122,7 @@ void RpcWorkArea::Begin(RpcBinding* binding, DispatchCallback cb, void* arg) {
   connId = 0;
   seqNo = 0;
   timeoutEra = 0;
+  heldBytes = 0;
   in = {};
 }
 

@@ -205,6 +205,7 @@ class RpcWorkArea {
   uint32_t connId = 0;
   uint64_t seqNo = 0;
   uint64_t timeoutEra = 0;
+  ptrdiff_t heldBytes = 0;  // for an answer: RpcBinding::Hold
 
   RpcFrame frame;
   RpcIovReader in;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "fs/common/clock.h"
+#include "fs/common/sparememory.h"
 
 namespace vexa::fs {
 namespace {
@@ -23,7 +24,7 @@ void WaitFor(Condition condition, clk::TestTime* time = nullptr) {
   }
 }
 
-// Has to run first, as the forked child would lack the threads of the pool.
+// The tests with forked children have to run first, as these would lack the threads of the pool.
 TEST(WorkerPool, JobsRunWithoutNewThreads) {
   const auto run = [] {
     alarm(60);
@@ -44,6 +45,45 @@ TEST(WorkerPool, JobsRunWithoutNewThreads) {
     WorkerPool::Run([&] { ++finished; });  // must not wait: other jobs may depend on it
     goOn = true;
     WaitFor([&] { return finished == kBusy + 1; });
+    _exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+
+// Memory may be freed by a thread that others wait for.
+TEST(WorkerPool, SpareMemoryNeverWaitsForThreads) {
+  const auto run = [] {
+    alarm(60);
+    if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // limits don't apply to root
+    clk::TestTime time;
+    time.SkipSleeps();
+    std::atomic<bool> submits{false}, ran{false};
+    std::thread submitter([&] {
+      WaitFor([&] { return submits.load(); });
+      WorkerPool::Run([&] { ran = true; });
+    });
+    rlimit before;
+    getrlimit(RLIMIT_NPROC, &before);
+    const rlimit none = {1, before.rlim_max};
+    if (setrlimit(RLIMIT_NPROC, &none) != 0) _exit(2);
+
+    auto& spare = *new SpareMemory(10);
+    const auto keep = [&spare] { spare.Keep(new (::operator new(100)) SpareMemory::Block); };
+    keep();
+    if (spare.chains() != 0) _exit(3);
+    submits = true;
+    const int64_t start = clk::MonoMs();
+    WaitFor([&] { return clk::MonoMs() > start + 5'000; });  // it sleeps again and again
+    keep();
+    if (spare.chains() != 0 || ran) _exit(4);
+
+    setrlimit(RLIMIT_NPROC, &before);
+    submitter.join();
+    WaitFor([&] { return ran.load(); });
+    time.SkipSleeps(false);
+    keep();
+    if (spare.chains() != (SpareMemory::kIsUsed ? 1 : 0)) _exit(5);
+    WaitFor([&] { return spare.chains() == 0; }, &time);
     _exit(0);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");

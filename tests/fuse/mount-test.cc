@@ -271,6 +271,15 @@ TEST_P(MountTest, RemovedDirectoriesAreEmpty) {
   EXPECT_EQ(readdir(dir), nullptr);
   EXPECT_EQ(errno, 0);
   closedir(dir);
+
+  // The same for a shell that is in one, even if there is a new one of that name.
+  ExpectSame(R"(
+    mkdir -p d/sub; cd d/sub
+    look() { ls -la; stat --cached=never -c "%F %A %h %u %g" .; ! touch file; }
+    rmdir "$S/d/sub"; look
+    mkdir "$S/d/sub"; touch -d @1234567890 "$S/d/sub/new"; look
+    cd ..; ls
+  )");
 }
 
 TEST_P(MountTest, MemoryMaps) {

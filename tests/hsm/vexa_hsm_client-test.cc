@@ -11,12 +11,14 @@
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/hsm/src/common/findslot.h"
 #include "fs/hsm/src/common/p11utils.h"
@@ -171,8 +173,30 @@ TEST_F(HsmClientTest, ReturnsToThePrimaryBackEndLater) {
   EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
 }
 
+// A token may be gone for a moment.
+TEST_F(HsmClientTest, PausesBetweenItsTries) {
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  clk::TestTime time;
+  time.SkipSleeps();
+  // The clock runs ahead of the real one by what was slept.
+  const auto pausesMs = [] {
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return (clk::MonoNs() - std::chrono::nanoseconds(now).count()) / 1'000'000;
+  };
+  for (const char* const fault : {"C_GetSlotList=5", "C_OpenSession=0xB1"}) {
+    setenv("TEST_TOKEN_FAIL", fault, 1);
+    const int64_t before = pausesMs();
+    EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE),
+              "error " + std::to_string(EIO));
+    EXPECT_GT(pausesMs() - before, 300) << fault;
+    EXPECT_LE(pausesMs() - before, 2000) << fault;
+  }
+}
+
 TEST_F(HsmClientTest, Failures) {
   ASSERT_EQ(store_.SetUp("kmip"), 0);
+  clk::TestTime time;
+  time.SkipSleeps();
   struct Case {
     const char* fault;
     int error;
@@ -338,6 +362,8 @@ TEST_F(SoftHsmTest, LeavesTheModuleToAProgramThatUsesIt) {
 // The cluster's old key file still exists.
 TEST_F(SoftHsmTest, AFailingStoreIsNotSwitchedOff) {
   ASSERT_EQ(store_.SetUp("kmip"), 0);
+  clk::TestTime time;
+  time.SkipSleeps();
   const std::string tokens = store_.home + "/softhsm", away = store_.home + "/away",
                     oldKey = store_.home + "/zuve.key";
   std::ofstream(oldKey) << "\n";  // counts as an empty key file, not as an error

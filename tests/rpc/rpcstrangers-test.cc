@@ -62,9 +62,10 @@ class Program : public RpcProgram {
       std::string bytes;
       iovec iov = {};
       RpcWorkArea wa = {};
+      explicit Answer(size_t size) : bytes(size, 'x') { unread += size; }
+      ~Answer() { unread -= bytes.size(); }
     };
-    auto* const answer =
-        new Answer{.bytes = std::string(procedure == kAnswerMuch ? 1 << 14 : 1, 'x')};
+    auto* const answer = new Answer(procedure == kAnswerMuch ? 1 << 14 : 1);
     answer->iov = {answer->bytes.data(), answer->bytes.size()};
     binding->SendReply(
         context, {.iov = &answer->iov, .iovlen = 1},
@@ -72,6 +73,7 @@ class Program : public RpcProgram {
   }
 
   static inline std::atomic<int> calls{0};
+  static inline std::atomic<size_t> unread{0};  // bytes of answers that aren't sent yet
   static inline std::atomic<RpcBinding*> last{nullptr};
   static inline std::atomic<RpcCallContext*> kept{nullptr};
   static inline std::atomic<int> calledBack{-1};
@@ -86,6 +88,42 @@ class Program : public RpcProgram {
   RpcWorkArea callWA_, dataWA_;
 };
 
+// Its thread waits until the gate is open. Every second call gets no answer.
+class Gate : public RpcProgram {
+ public:
+  static constexpr uint16_t kGateId = 1601;
+  Gate() : RpcProgram(kGateId) {}
+
+  void Open() {
+    open = true;
+    open.notify_all();
+  }
+  void Close() {
+    open = false;
+    calls = 0;
+  }
+  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t, uint32_t,
+                      const void*) override {
+    open.wait(false);
+    if (++calls % 2) {
+      RpcThr::RejectCall(context);
+    } else {
+      binding->ReleaseResources(context);
+    }
+  }
+
+  std::atomic<bool> open{false};
+  std::atomic<int> calls{0};
+};
+
+Gate gate;
+
+int CallsInProgress() {
+  int active, idle;
+  RpcCallContext::CountSlab(0, 0, &active, &idle);
+  return active;
+}
+
 class RpcStrangers : public testing::Test {
  protected:
   static void SetUpTestSuite() {
@@ -95,6 +133,7 @@ class RpcStrangers : public testing::Test {
     port = static_cast<uint16_t>(started);
     static Program program;
     RpcServer::Get(0, 0)->ExportProgram(&program, GlobalDispatch::ServerQid(0));
+    RpcThr::ExportProgram(&gate);
   }
   void SetUp() override { Program::calls = 0; }
 
@@ -128,6 +167,89 @@ TEST_F(RpcStrangers, AnswersThatNobodyReads) {
   EXPECT_EQ(kCalls, Program::calls);
 }
 
+TEST_F(RpcStrangers, ManyWhoReadNothing) {
+  constexpr int kCalls = 700;
+  std::vector<std::unique_ptr<RawClient>> clients;
+  for (int i = 0; i < 200; ++i) {
+    clients.push_back(Connect());
+    for (int j = 0; j < kCalls; ++j) ASSERT_NE(0u, clients[i]->Send(kId, kAnswerMuch, ""));
+  }
+  int calls;
+  do {
+    calls = Program::calls;
+    usleep(100'000);
+  } while (calls != Program::calls);
+  EXPECT_GT(size_t{150} << 20, Program::unread);
+
+  // Others are still served, and so is everyone who reads at last.
+  EXPECT_TRUE(Call(*Connect(), kNothing));
+  RawClient::Reply reply;
+  for (const auto& client : {clients.front().get(), clients.back().get()}) {
+    for (int i = 0; i < kCalls; ++i) ASSERT_TRUE(client->Receive(&reply)) << i;
+  }
+}
+
+TEST_F(RpcStrangers, CallsThatWaitForAThread) {
+  ASSERT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
+  const struct {
+    int calls;
+    size_t length;
+    int atOnce;  // at most so many are taken in
+    bool closes;
+  } cases[] = {
+      {10'000, 0, 2000, false},
+      {10'000, 0, 2000, true},
+      {40, 1 << 20, 4, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.calls << " calls of " << c.length << " bytes");
+    gate.Close();
+    auto client = Connect();
+    std::thread sender([&] {
+      const std::string body(c.length, 'x');
+      for (int i = 0; i < c.calls; ++i) EXPECT_NE(0u, client->Send(Gate::kGateId, 1, body));
+    });
+    int waiting;
+    do {
+      waiting = CallsInProgress();
+      usleep(200'000);
+    } while (waiting == 0 || waiting != CallsInProgress());
+    EXPECT_GE(c.atOnce, waiting);
+    EXPECT_TRUE(Call(*Connect(), kNothing)) << "others are served";
+
+    if (c.closes) {
+      sender.join();
+      client.reset();
+    }
+    gate.Open();
+    if (!c.closes) {
+      RawClient::Reply reply;
+      for (int i = 0; i < c.calls / 2; ++i) ASSERT_TRUE(client->Receive(&reply)) << i;
+      sender.join();
+    }
+    EXPECT_TRUE(Eventually([&] { return c.closes || gate.calls == c.calls; })) << gate.calls;
+    EXPECT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
+  }
+}
+
+TEST_F(RpcStrangers, LargeCallsOfMany) {
+  ASSERT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
+  gate.Close();
+  std::vector<std::unique_ptr<RawClient>> clients(14);
+  for (auto& client : clients) client = Connect();
+  std::thread sender([&] {
+    const std::string body(MaxMsgLenExtended - 1, 'x');
+    for (const auto& client : clients) EXPECT_NE(0u, client->Send(Gate::kGateId, 1, body));
+  });
+  EXPECT_TRUE(Eventually([] { return CallsInProgress() > 7; }));
+  sleep(1);
+  EXPECT_GE(9, CallsInProgress());
+  EXPECT_TRUE(Call(*Connect(), kNothing)) << "small calls are still taken";
+  gate.Open();
+  sender.join();
+  EXPECT_TRUE(Eventually([&] { return gate.calls == static_cast<int>(clients.size()); }));
+}
+
 // The header of the next frame.
 RpcHeader ReadHeader(RawClient* client) {
   std::string frame;
@@ -154,16 +276,23 @@ std::string Frame(const RpcHeader& header, uint32_t msgLen = 0, uint32_t dataLen
 
 // If both sides stopped reading until the other one reads, they would wait forever.
 TEST_F(RpcStrangers, WhoOwesAnAnswerIsReadOn) {
-  const auto client = Connect();
-  client->Send(kId, kCallBack, "");
-  RpcHeader question = ReadHeader(client.get());
-  if (!question.request()) question = ReadHeader(client.get());
-  ASSERT_TRUE(question.request());
+  gate.Close();
+  for (const uint16_t program : {kId, Gate::kGateId}) {
+    SCOPED_TRACE(program);
+    Program::calledBack = -1;
+    const auto client = Connect();
+    client->Send(kId, kCallBack, "");
+    RpcHeader question = ReadHeader(client.get());
+    if (!question.request()) question = ReadHeader(client.get());
+    ASSERT_TRUE(question.request());
 
-  for (int i = 0; i < 3000; ++i) ASSERT_NE(0u, client->Send(kId, kAnswerMuch, ""));
-  question.set_request(false);
-  ASSERT_TRUE(client->Write(Frame(question)));
-  EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
+    for (int i = 0; i < 3000; ++i) ASSERT_NE(0u, client->Send(program, kAnswerMuch, ""));
+    question.set_request(false);
+    ASSERT_TRUE(client->Write(Frame(question)));
+    EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
+  }
+  gate.Open();
+  EXPECT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
 }
 
 RpcHeader FirstRequest(uint16_t procedure) {

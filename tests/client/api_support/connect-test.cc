@@ -137,6 +137,19 @@ TEST_F(ConnectTest, ThreadsShareWhatOneOfThemMakes) {
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
 }
 
+// A thread that has served a user still acts for him.
+TEST_F(ConnectTest, ClientsStartAsTheirOwnUser) {
+  // Requests can't name this user, for nobody knows his groups.
+  const ActAs served(std::make_shared<Identity>(Identity{.uid = 987654}));
+  int err = 0;
+  VexClient* const client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  EXPECT_EQ(UpdateClustersFromGNS(), 0);
+  ASSERT_NE(ThreadUser(), nullptr);
+  EXPECT_EQ(ThreadUser()->uid, 987654u);
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
 TEST(NoConnection, TellsWhatIsMissing) {
   const auto told = [](int err) {
     testing::internal::CaptureStderr();

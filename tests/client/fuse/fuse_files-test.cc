@@ -9,12 +9,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"
@@ -25,11 +28,13 @@
 #include "fs/client/fileclient/cc/libhdfs/fuse_names.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/common/gtrace.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -630,6 +635,51 @@ TEST_P(FuseFilesTest, RegistrationAndHeartbeat) {
   ASSERT_EQ(registered.size(), 1u);
   EXPECT_EQ(registered[0].As<zuve::FileServerRegisterRequest>().posixclientinfo().mountpath(),
             "/mnt/cluster");
+}
+
+// The client outlasts the calls that use it. Callbacks mustn't wait, so a disconnect within one
+// returns at once.
+TEST_P(FuseFilesTest, DisconnectWhileCallsAreUnderWay) {
+  // A client of its own, as the other tests share theirs.
+  VexClient* const client = connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_NE(client, nullptr);
+  const std::weak_ptr<UidCache> partOfClient = client->uidCacheRef();
+  const hdfsFS fs = GetFSFromClient(client, nullptr, static_cast<uid_t>(-1));
+  SetFSHandleType(fs, FUSE);
+
+  constexpr int kCalls = 20;
+  Told told[kCalls], disconnected;
+  FuseFid made[kCalls] = {};
+  FuseFileAttr attrs[kCalls + 1];
+  cluster_->Inject({.program = FileServerProgramId,
+                    .procedure = MkdirSUProc,
+                    .times = -1,
+                    .delayMs = isAsync() ? 20'000 : 200});
+  for (int i = 0; i < kCalls; ++i) {
+    mkdir_async_ll(fs, &dir_, std::to_string(i).c_str(), 0, 0755, true, &made[i], &attrs[i],
+                   nullptr, &Told::Take, &told[i], nullptr);
+  }
+  if (isAsync()) {
+    struct Last {
+      hdfsFS fs;
+      Told* told;
+    } last = {fs, &disconnected};
+    const auto disconnect = [](void* arg, int) {
+      const Last last = *static_cast<Last*>(arg);
+      Told::Take(last.told, hdfsDisconnect(last.fs));
+    };
+    getattr_async_ll(fs, &dir_, &attrs[kCalls], nullptr, SERVER, nullptr, disconnect, &last,
+                     nullptr);
+    EXPECT_EQ(disconnected.Wait(), 0);
+    EXPECT_FALSE(partOfClient.expired());
+    cluster_->Heal();
+  } else {
+    EXPECT_EQ(hdfsDisconnect(fs), 0);
+    EXPECT_TRUE(partOfClient.expired());
+    for (const FuseFid& fid : made) EXPECT_NE(fid.cinum, 0u);
+  }
+  for (Told& each : told) EXPECT_EQ(each.Wait(), 0);
+  EXPECT_TRUE(test::Eventually([&] { return partOfClient.expired(); }));
 }
 
 // A daemon that goes into the background after connecting leaves the library's threads behind.

@@ -236,6 +236,23 @@ TEST_P(FuseNamesTest, Attributes) {
   EXPECT_EQ(errno, 1);
   EXPECT_OUTCOME(CALL(inode_filetype, &gone, &mode), -1, ESTALE);
 
+  // Programs may still be in a directory that was removed here, and look at it. If somebody else
+  // removed it, the answer is ESTALE.
+  FuseFid dir = MakeDir("dir", dir_), other = MakeDir("other", dir_), found = {};
+  ASSERT_EQ(Lookup("dir", &found, &attr).told, 0);
+  const struct stat before = attr.stbuf;
+  EXPECT_OUTCOME(CALL(remove, &dir_, "dir", &dir, false, false), 0, 0);
+  ASSERT_EQ(Rmdir(client(), FidOf(dir_), "other"), 0);
+  MakeDir("dir", dir_);
+  for (const fetch_loc_t from : {DEFAULT, SERVER}) {
+    attr = {};
+    EXPECT_OUTCOME(CALL(getattr, &dir, &attr, nullptr, from), 0, 0);
+    EXPECT_EQ(attr.stbuf.st_nlink, 0u);
+    EXPECT_EQ(attr.stbuf.st_mode, before.st_mode);
+    EXPECT_EQ(attr.stbuf.st_mtim.tv_nsec, before.st_mtim.tv_nsec);
+    EXPECT_OUTCOME(CALL(getattr, &other, &attr, nullptr, from), -1, ESTALE);
+  }
+
   FuseFid root = {};
   EXPECT_OUTCOME(CALL(getattrpath, "/", &root, &attr), 0, 0);
   EXPECT_EQ(FidOf(root), client().GetRootFid());

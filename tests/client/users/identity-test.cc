@@ -198,11 +198,6 @@ TEST_F(IdentityTest, UserOfAFace) {
   EXPECT_EQ(ThreadUser()->uid, 600u);
   user.name = nullptr;
   EXPECT_EQ(apiCommonGetUserInfo(&client, &user), EINVAL);
-
-  // This client acts for nobody else.
-  user.impersonated = true;
-  EXPECT_EQ(apiCommonSetThreadUser(&client, &user), 0);
-  EXPECT_EQ(ThreadUser(), nullptr);
 }
 
 // Others mustn't get the rights of the client's own user instead.
@@ -229,6 +224,11 @@ TEST_F(IdentityTest, RightToActForOthersGoesWithTheTicket) {
   EXPECT_EQ(errno, EACCES);
   const std::unique_ptr<hdfs_internal> own(GetFSFromClient(&client, "user500", ~0u));
   EXPECT_TRUE(own);
+
+  VexClient later({.clusterName = "sealed"});
+  ASSERT_EQ(later.UpdateCredentials(), 0);
+  EXPECT_FALSE(GetFSFromClient(&later, "daemon", ~0u));
+  EXPECT_EQ(errno, EACCES);
 }
 
 // A service acts for others on its default cluster only. On another one, which they reach by its
@@ -248,16 +248,16 @@ TEST_F(IdentityTest, RightToActForOthersOnTheDefaultClusterOnly) {
   user.gids = {60};
   CredentialsMsg creds;
   const ActAs nobody(nullptr);
-  for (const bool maySomewhere : {true, false}) {
-    SCOPED_TRACE(maySomewhere);
-    ticket.set_canuserimpersonate(maySomewhere);
+  for (const bool mayStill : {true, false}) {
+    SCOPED_TRACE(mayStill);
+    ticket.set_canuserimpersonate(mayStill);
     Install(ticket);
     EXPECT_EQ(apiCommonSetThreadUser(&far, &user), 0);
-    EXPECT_EQ(far.AddCredentials(&creds), maySomewhere ? EACCES : 0);
+    EXPECT_EQ(far.AddCredentials(&creds), EACCES);
     EXPECT_EQ(apiCommonSetThreadUser(&far, nullptr), 0);
     EXPECT_EQ(far.AddCredentials(&creds), 0);
-    const std::unique_ptr<hdfs_internal> fs(GetFSFromClient(&far, "daemon", ~0u));
-    EXPECT_EQ(fs == nullptr, maySomewhere);
+    EXPECT_FALSE(GetFSFromClient(&far, "daemon", ~0u));
+    EXPECT_EQ(errno, EACCES);
   }
   ccp = former;
 }
@@ -300,7 +300,7 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   {
     VexClient client({.clusterName = "open"});
     EXPECT_TRUE(client.UserValidForOperation(1, "daemon"));  // nobody wants a check
-    EXPECT_FALSE(client.identity()->impersonationEnabled());
+    EXPECT_FALSE(client.identity()->impersonationEnabled);
   }
   setenv("VEXA_IMPERSONATION_ENABLED", "1", 1);
   clk::TestTime time;

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
+#include "fs/client/fileclient/cc/users/user_info.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/common/throttle.h"
@@ -84,7 +85,8 @@ bool ListedAsProxy(const std::string& userName) {
 void CheckImpersonation(ClientIdentity* self) {
   // Without the setting, nothing is checked, and everything is done as the process's own user.
   self->performImpersonationCheck = getenv("VEXA_IMPERSONATION_ENABLED") != nullptr;
-  self->SetImpersonation(self->performImpersonationCheck && ListedAsProxy(self->user->userName));
+  self->impersonationEnabled =
+      self->performImpersonationCheck && ListedAsProxy(self->user->userName);
 }
 
 std::shared_ptr<ClientIdentity> ProcessIdentity() {
@@ -106,6 +108,7 @@ ClientIdentityRef VexClient::identity() {
 }
 
 void VexClient::SetIdentity(ClientIdentityRef self) {
+  if (self->impersonationEnabled) RememberRightToActForOthers();
   MutexLock lock(mtx_);
   ownUid_ = self->user->uid;
   identity_.swap(self);  // the old one goes after unlocking
@@ -119,7 +122,7 @@ bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) 
 // would get that user's rights: after a link into a cluster where the client lacks the right, or
 // when a new ticket has lost it.
 static bool MayActForOthers(const VexClient& client, const ClientIdentity& self) {
-  return !client.securityEnabled() || self.impersonationEnabled();
+  return !client.securityEnabled() || self.impersonationEnabled;
 }
 
 // Traced rarely, because a program may try again and again.
@@ -236,7 +239,7 @@ int VexClient::FindUser(const char* name, Identity* user) {
     *user = *self->user;
     return 0;
   }
-  if (!resolveUserAtZUVE() && !self->impersonationEnabled()) return GetGidsForUser(name, 0, user);
+  if (!resolveUserAtZUVE() && !self->impersonationEnabled) return GetGidsForUser(name, 0, user);
   UserInfo info;
   const int err = GetUserInfoFromZUVE(*this, name, 0, &user->uid, &info);
   if (err) {
@@ -252,7 +255,7 @@ bool VexClient::resolveUserAtZUVE() {
   if (forceLocalResolution.load(std::memory_order_relaxed)) return false;
   if (!securityEnabled_) return clientInitParams->resolveUserAtServer;
   const ClientIdentityRef self = identity();
-  return self->impersonationEnabled() && !self->isTenant;
+  return self->impersonationEnabled && !self->isTenant;
 }
 
 int VexClient::GetUserCreds(const char* username, const char* groupname, uint32_t* uid,
@@ -288,13 +291,13 @@ bool VexClient::UserValidForOperation(uint32_t uid, const std::string& userName)
       SetIdentity(self);
     }
   }
-  if (!self->impersonationEnabled()) {
+  if (!self->impersonationEnabled) {
     TRACE(Client, ERROR,
           "User %u is attempting to impersonate user %u but impersonation is not enabled for %u.  "
           "Check your configuration to ensure that impersonation is enabled for %u",
           self->user->uid, uid, self->user->uid, self->user->uid);
   }
-  return self->impersonationEnabled();
+  return self->impersonationEnabled;
 }
 
 int VexClient::UpdateCredentials() {
@@ -322,8 +325,7 @@ int VexClient::UpdateCredentials() {
   }
   self->user = user;
   self->ticketUserName = creds.username();
-  self->impersonation = former->impersonation;
-  self->SetImpersonation(keyForZuve_ == ServerKeyType::ZuveKey || ticket.canuserimpersonate());
+  self->impersonationEnabled = keyForZuve_ == ServerKeyType::ZuveKey || ticket.canuserimpersonate();
   self->scopedImpersonation =
       !ticket.impersonateduids().empty() || !ticket.impersonatedgids().empty();
   self->isTenant = ticket.istenant();

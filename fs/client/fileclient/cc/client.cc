@@ -24,6 +24,7 @@
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/users/client_ticket.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
+#include "fs/client/fileclient/cc/users/user_info.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
@@ -55,6 +56,7 @@ VexClient::VexClient(const Options& options)
   }
   lastImpersonationCheckMs_ = clk::MonoMs();
   SetIdentity(std::move(self));
+  ServesOthersAsItself(*this);  // remembers a right that the process has on its default cluster
   keyForZuve_ = securityEnabled_ && g_clientSettings.isNfs4Client ? ServerKeyType::ZuveKey
                                                                   : ServerKeyType::ServerKey;
 }
@@ -78,6 +80,7 @@ std::unique_ptr<VexClient> VexClient::GetClient(const Options& options, int* err
 }
 
 int VexClient::Init() {
+  const ActAs self(nullptr);  // not the user whom the thread has served last
   if (securityEnabled_) {
     // Clients that serve other users have tickets of their own.
     const bool honoursToken = !options_.isKvStoreClient && !g_clientSettings.isNfs4Client &&

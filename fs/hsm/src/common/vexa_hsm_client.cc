@@ -34,14 +34,17 @@ static bool FindSlotOf(CK_FUNCTION_LIST* p11, const std::string& serial, CK_SLOT
 }
 
 // A module may go on failing until it is restarted. Tokens in files often fail for a moment, when
-// another process logs in. A server that can't be reached takes long to fail, and gets fewer tries.
+// another process logs in, and any token may be gone for a little longer. A server that can't be
+// reached takes long to fail, and gets fewer tries.
 template <typename F>
 static int TryAgain(F f) {
   constexpr int kFurtherTries = 20;
+  constexpr int64_t kPauseMs = 10;  // longer by that each time, 1.9 s together
   constexpr int64_t kFurtherTriesMs = 5000;
   const int64_t end = clk::MonoMs() + kFurtherTriesMs;
   int err = f();
   for (int i = 0; err == EIO && i < kFurtherTries && (i == 0 || clk::MonoMs() < end); ++i) {
+    clk::SleepMs(i * kPauseMs);  // other threads may use the module meanwhile
     Module::i()->Restart();
     err = f();
   }

@@ -88,6 +88,7 @@ int UpdateClustersFromGNS() {
           "UpdateClustersFromGNS: failed to get default clnt object %d ", err);
     return -1;
   }
+  const ActAs self(nullptr);  // as in VexClient::Init
   zuve::ClusterGroupListResponse reply;
   err = GetCGInfoAndUpdateGlobalConf(*client, &reply);
   ReleaseClient(client);

@@ -19,6 +19,9 @@ namespace vexa::fs {
 
 // X(type, field, default, key in the core-site file, rule for its value, meaning). The rules are in
 // options.cc; a value that breaks its rule leaves the field as it was.
+//
+// An option that the platform's Java class doesn't know belongs in kNotInJava (jni_initparams.cc),
+// or Java programs lose all their options.
 // clang-format off
 #define VEXA_CLIENT_OPTIONS(X)                                                                     \
   /* Identity and tickets */                                                                       \
@@ -51,7 +54,7 @@ namespace vexa::fs {
     "retry without end while servers are away; but reads of tiered data give up after 30 s when "  \
     "the gateway of the volume was never known")                                                   \
   X(int, rpcServerSelectFuncType, 0, "fs.vexa.rpc.server.select.func", Between(0, 2),              \
-    "how to choose among the servers of a container")                                              \
+    "how to choose among the ports of a server")                                              \
   X(bool, shuffleZuveBindings, true, "shuffle.zuve.bindings", OnlyFalse,                           \
     "ask the ZUVE servers in random order")                                                        \
   X(bool, useSingleBrennPort, false, nullptr, Any, "use one port of each file server")             \

@@ -32,6 +32,7 @@
 #include "fs/client/fileclient/cc/async/filecall.h"
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_types.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/common/fid.h"
 
 namespace vexa::fs {
@@ -72,7 +73,11 @@ class FuseCall : public FileCall<Self> {
       cb(cbArg, refusal ? refusal : err);
       return nullptr;
     }
-    return FileCall<Self>::Take(*client, creds ? FuseUser(creds) : ThreadUser(), cb, cbArg);
+    Self* const call =
+        FileCall<Self>::Take(*client, creds ? FuseUser(creds) : ThreadUser(), cb, cbArg);
+    call->FuseCall::fs_ = fs;
+    ++fs->callsUnderWay;
+    return call;
   }
 
   void Start(const Fid& file, CodeLine at = CodeLine::Here()) {
@@ -89,7 +94,10 @@ class FuseCall : public FileCall<Self> {
     TraceEnd(Self::kName, false, subject(home), err);
     const DispatchCallback cb = this->cb_;
     void* const arg = this->cbarg;
+    const hdfsFS fs = fs_;
     this->GiveBack();
+    // From now on, the client may be gone.
+    --fs->callsUnderWay;
     const ActAs own(nullptr);  // as in FileCall::Complete
     errno = err;
     cb(arg, result);
@@ -104,6 +112,7 @@ class FuseCall : public FileCall<Self> {
   using FileCall<Self>::home;
 
  private:
+  hdfsFS fs_ = nullptr;
   CallSubject entry_;
 };
 

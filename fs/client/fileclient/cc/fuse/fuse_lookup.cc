@@ -182,13 +182,20 @@ struct GetAttrCall : FuseTwin<GetAttrCall> {
     Finish(0);
   }
   void Asked(int err) {
-    if (err) return Finish(err);
+    if (err) return Failed(err);
     Tell(fuseConvertToFuseFileAttrs(&asked.attr, attr), asked.attr.fid);
   }
   void Known(int err) {
-    if (err) return Finish(err);
+    if (err) return Failed(err);
     if (home.uniq) known.attr.fid = home;
     Tell(TellWithOpenSize(client(), &known.attr, attr), known.attr.fid);
+  }
+  void Failed(int err) {
+    VexClntFileAttr last;
+    if (err == ESTALE && client().names().removedDirs().Find(home, &last)) {
+      err = fuseConvertToFuseFileAttrs(&last, attr);
+    }
+    Finish(err);
   }
   void Tell(int err, const Fid& found) {
     if (!err && fid->uniq == 0) fid->uniq = found.uniq;

@@ -89,7 +89,7 @@ struct RemoveCall : FuseTwin<RemoveCall> {
   void DirectoryGone(int err) {
     if (!err) {
       client().itab().MarkDelete(child);
-      if (isKnown) client().names().removedDirs().Put(child);
+      if (isKnown) client().names().removedDirs().Put(child, attrs.attr);
     }
     Gone(err);
   }

@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/startup.h"
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
@@ -16,8 +17,10 @@
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/fileclient/cc/users/user_info.h"
+#include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/security.pb.h"
 
 struct hdfsBuilder {
@@ -46,7 +49,7 @@ int Refuse(const char* why) {
 static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef* user) {
   if (!name && uid == kNoUid) return 0;
   const ClientIdentityRef self = client.identity();
-  if (!self->impersonationEnabled()) {
+  if (!self->impersonationEnabled) {
     // Only the client's own user is allowed. Then each cluster's ticket tells who that is.
     const bool isOwn = name ? self->user->userName == name : self->user->uid == uid;
     return isOwn || ServesOthersAsItself(client) ? 0 : EACCES;
@@ -146,15 +149,26 @@ hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* us
   return GetFileSystem(host, port, user, kNoUid, true);
 }
 
+// Waits for the mount's calls first.
+static void ReleaseHandle(hdfsFS fs) {
+  while (fs->callsUnderWay > 0) clk::SleepMs(1);
+  // A mount ends its client, and this removes the files that were deleted while they were open.
+  ReleaseClient(fs->clnt, fs->type == FUSE ? WhenUnused::kPurge : WhenUnused::kKeep);
+  delete fs;
+}
+
 int hdfsDisconnect(hdfsFS fs) {
   const CallTrace call(TraceModule::LibHdfsApi);
   VexClient* client;
   if (GetVexClntFromFs(fs, &client) != 0) return -1;
   client->uidCache().resetCache();
   apiCommonClearIdTables();
-  // A mount ends its client, and this removes the files that were deleted while they were open.
-  ReleaseClient(client, fs->type == FUSE ? WhenUnused::kPurge : WhenUnused::kKeep);
-  delete fs;
+  if (fs->type == FUSE && !AsyncTaskExecutor::MayBlockHere()) {
+    // A callback: others may have to run on this thread, or answers to arrive on it.
+    WorkerPool::Run([fs] { ReleaseHandle(fs); });
+  } else {
+    ReleaseHandle(fs);
+  }
   return 0;
 }
 

@@ -48,7 +48,8 @@ typedef struct init_params_ {
 int fuseInit(const char* logFile, init_params_t* config); /* EIO for any failure */
 
 /* `clusterid` may be NULL. All calls of a mount take the handle `fs`. Once its files are closed,
- * hdfsDisconnect releases it, after finishing what is still under way. */
+ * hdfsDisconnect releases it, after finishing what is still under way; callbacks that have begun
+ * may still be running then. Within a callback it returns at once, and the rest follows. */
 int fuseConnectCluster(const char* cluster, hdfsFS* fs, uint64_t* clusterid);
 
 /* `fsId` identifies the mount: pass 0 the first time, and later what came back. `fuse_home`, which

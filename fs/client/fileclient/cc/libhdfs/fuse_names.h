@@ -63,7 +63,9 @@ typedef enum fetch_loc {
   SERVER = 2
 } fetch_loc_t;
 
-/* A `uniq` of 0 in `f` is filled in. `present` may be NULL. The callback gets -1 for any error. */
+/* A `uniq` of 0 in `f` is filled in. `present` may be NULL. The callback gets -1 for any error.
+ * A directory that remove_ll has removed keeps its last attributes, but has no links: programs may
+ * still be in it. */
 int getattr_ll(hdfsFS fs, FuseFid* f, FuseFileAttr* attr, int* present, fetch_loc_t from);
 void getattr_async_ll(hdfsFS fs, FuseFid* f, FuseFileAttr* attr, int* present, fetch_loc_t from,
                       void* creds, CallbackFunc* cb, void* cbArg, void* gattrwa);

@@ -2,6 +2,7 @@
 // uses the same handles.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -24,6 +25,8 @@ struct hdfs_internal {
   vexa::fs::IdentityRef user = {};      // the user it acts for; null: the client's own
   vexa::fs::hdfsHandleType type =
       vexa::fs::C_CLIENT;  // a mount sets the user for each request itself
+  // Asynchronous calls of a mount, which use the client.
+  std::atomic<int> callsUnderWay{0};
 };
 
 struct hdfsFile_internal {

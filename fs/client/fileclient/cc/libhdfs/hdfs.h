@@ -35,6 +35,7 @@
  *     "fs.vexa.disable.namecache" turns this off, but costs more requests. Removing, renaming and
  *     appending always act on what has the name now.
  *   - A file that is open for reading keeps the size that it had when it was opened.
+ *   - While a file grows, readers in other processes may see zeros where data is still on its way.
  *   - Programs that append to the same file at the same time overwrite each other's data.
  *
  * When memory runs out, the program ends.
@@ -92,8 +93,9 @@ struct hdfsReadStatistics {
  * All connections of a process to one cluster share their caches. Each call below returns a handle,
  * which hdfsDisconnect releases, or NULL: ENOENT for an unknown cluster. `host` is a ZUVE server of
  * the cluster, or with port 0 the cluster's name; "default" stands for the first cluster of the
- * cluster list. Acting as another user needs impersonation rights; without them everything is done
- * as the process's own user. */
+ * cluster list. Acting as another user needs impersonation rights. A process that never had them
+ * does everything as its own user; one that has or had them, but lacks them on this cluster, gets
+ * EACCES. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);

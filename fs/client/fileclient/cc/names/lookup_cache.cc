@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/names/lookup_cache.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "fs/client/fileclient/cc/names/path_walk.h"
 
@@ -115,14 +116,18 @@ bool ShownFiles::Find(const Fid& dir, std::string_view name, Fid* file) {
   return found;
 }
 
-void RemovedDirs::Put(const Fid& dir) {
+void RemovedDirs::Put(const Fid& dir, VexClntFileAttr last) {
+  last.fid = dir;
+  last.nlink = 0;
   MutexLock lock(mutex_);
-  table_.Put(dir, true);
+  table_.Put(dir, std::move(last));
 }
 
-bool RemovedDirs::Has(const Fid& dir) {
+bool RemovedDirs::Find(const Fid& dir, VexClntFileAttr* last) {
   MutexLock lock(mutex_);
-  return table_.Find(dir);
+  const VexClntFileAttr* const found = table_.Find(dir);
+  if (found && last) *last = *found;
+  return found;
 }
 
 }  // namespace vexa::fs

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/common/agingmap.h"
 #include "fs/common/clock.h"
 #include "fs/common/fid.h"
@@ -117,16 +118,18 @@ class ShownFiles {
       16384};
 };
 
-// Directories that a mount has removed. A program that still has one open finds it empty. When
-// somebody else has removed a directory, listing it has to fail, as a new one may have its name.
+// Directories that a mount has removed, with their last attributes. A program that is still in one,
+// or has it open, finds it empty. When somebody else has removed a directory, looking at it has to
+// fail, as a new one may have its name.
 class RemovedDirs {
  public:
-  void Put(const Fid& dir);
-  bool Has(const Fid& dir);
+  void Put(const Fid& dir, VexClntFileAttr last);
+  bool Has(const Fid& dir) { return Find(dir, nullptr); }
+  bool Find(const Fid& dir, VexClntFileAttr* last);  // without links
 
  private:
   Mutex mutex_;
-  AgingMap<Fid, bool, Fid::Hash> table_ VEXA_GUARDED_BY(mutex_){4096};
+  AgingMap<Fid, VexClntFileAttr, Fid::Hash> table_ VEXA_GUARDED_BY(mutex_){4096};
 };
 
 }  // namespace vexa::fs

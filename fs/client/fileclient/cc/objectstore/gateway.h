@@ -24,6 +24,8 @@
  * - Confirming a file that got its chunks this way doesn't write `lblocks`, `nblocks`, `mtime` and
  *   `size`.
  * - Reads and writes use only the first of several buffers.
+ * - Reads of an object may miss what was written without `waitForFlush` and not yet synced, and
+ *   tell no error.
  * - An account is created even if its properties can't be parsed.
  * - When creating an account or bucket fails halfway, what was made stays, and the next attempt
  *   with that name goes on from there.

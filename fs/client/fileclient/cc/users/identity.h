@@ -54,27 +54,14 @@ class ActAs {
 // changes.
 struct ClientIdentity {
   IdentityRef user;
-  uint32_t gid = Identity::kNoId;  // new files belong to this group
-  std::string ticketUserName;      // empty without a ticket
-  // Whether it may act for others. A client that never had the right may serve other users as its
-  // own user (ServesOthersAsItself); one that has lost the right refuses them.
-  enum class Impersonation : uint8_t { kNever, kEnabled, kRevoked };
-  Impersonation impersonation = Impersonation::kNever;
+  uint32_t gid = Identity::kNoId;     // new files belong to this group
+  std::string ticketUserName;         // empty without a ticket
+  bool impersonationEnabled = false;  // it may act for others; if not: ServesOthersAsItself
   // This machine's settings decide whether it may act for others: VexClient::UserValidForOperation.
   bool performImpersonationCheck = false;
   // The ticket names the users for whom it may act; requests need their impersonation messages.
   bool scopedImpersonation = false;
   bool isTenant = false;
-
-  bool impersonationEnabled() const { return impersonation == Impersonation::kEnabled; }
-  // Whether it may act for others now.
-  void SetImpersonation(bool enabled) {
-    if (enabled) {
-      impersonation = Impersonation::kEnabled;
-    } else if (impersonationEnabled()) {
-      impersonation = Impersonation::kRevoked;
-    }
-  }
 };
 using ClientIdentityRef = std::shared_ptr<const ClientIdentity>;
 

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/users/user_info.h"
 
+#include <atomic>
 #include <cerrno>
 #include <vector>
 
@@ -38,14 +39,20 @@ static bool ActsForOthersOn(const char* name) {
   }
   const std::shared_ptr<ClientIdentity> self = ProcessIdentity();
   CheckImpersonation(self.get());
-  return self->impersonationEnabled();
+  return self->impersonationEnabled;
 }
 
-bool ServesOthersAsItself(VexClient& client) {
-  if (client.identity()->impersonation != ClientIdentity::Impersonation::kNever) return false;
+static std::atomic<bool> hasHadRightToActForOthers{false};
+
+void RememberRightToActForOthers() { hasHadRightToActForOthers = true; }
+
+bool ServesOthersAsItself(const VexClient& client) {
+  if (hasHadRightToActForOthers) return false;
   FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
   const char* const byDefault = clusters ? clusters->GetDefaultClusterName() : nullptr;
-  return !byDefault || client.clusterName() == byDefault || !ActsForOthersOn(byDefault);
+  if (!byDefault || client.clusterName() == byDefault || !ActsForOthersOn(byDefault)) return true;
+  RememberRightToActForOthers();
+  return false;
 }
 
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {

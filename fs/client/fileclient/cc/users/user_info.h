@@ -31,10 +31,14 @@ class ApiCommonUserInfo {
   virtual const char* getFullUserName() = 0;  // the long form, tried if the short one is refused
 };
 
-// Whether the client serves other users as its own user. It does so if it never had the right to
-// act for others, and the process doesn't have it on its default cluster either. If it has the
-// right there, it serves other users, and these mustn't get the client's rights on other clusters.
-bool ServesOthersAsItself(VexClient& client);
+// Whether the client serves other users as its own user. All clients do so while the process has
+// never had the right to act for others on any cluster. Once it has had that right, it serves other
+// users, and these mustn't get the rights of its own user anywhere.
+//
+// Each client remembers the right for the process when it has it, by its ticket or this machine's
+// settings. As there may be no client of the default cluster yet, those of others look there, too.
+bool ServesOthersAsItself(const VexClient& client);
+void RememberRightToActForOthers();
 
 // From now on, the calling thread acts for this user; or for the client's own, if `userInfo` is
 // null or not impersonated, or the client serves others as its own user. Returns 0, or EACCES when
