@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/path_change.h"
+#include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
@@ -97,9 +98,11 @@ class TableApiTest : public test::ClientTest {
     string key, value;
     std::atomic<int>* ended;
     std::atomic<int>* failed;
+    std::atomic<int>* stored = nullptr;  // gets the largest value that has been stored
   };
   // An empty value deletes the row.
-  void Put(hb_client_t client, Change* change) {
+  void Put(hb_client_t client, Change* change) { Put(client, table_, change); }
+  static void Put(hb_client_t client, const string& table, Change* change) {
     hb_mutation_t mutation;
     if (change->value.empty()) {
       hb_delete_create(Bytes(change->key), change->key.size(), &mutation);
@@ -108,11 +111,17 @@ class TableApiTest : public test::ClientTest {
       hb_put_add_column(mutation, Bytes(family), 1, Bytes(column), 1, Bytes(change->value),
                         change->value.size());
     }
-    hb_mutation_set_table(mutation, table_.data(), table_.size());
+    hb_mutation_set_table(mutation, table.data(), table.size());
     const auto cb = [](int32_t err, hb_client_t, hb_mutation_t m, hb_result_t, void* extra) {
       auto* const c = static_cast<Change*>(extra);
       hb_mutation_destroy(m);
       if (err) ++*c->failed;
+      if (!err && c->stored) {
+        int last = *c->stored;
+        while (last < std::stoi(c->value) &&
+               !c->stored->compare_exchange_weak(last, std::stoi(c->value))) {
+        }
+      }
       ++*c->ended;
       delete c;
     };
@@ -569,32 +578,151 @@ TEST_F(TableApiTest, ABadRowFailsAlone) {
   Destroy(client);
 }
 
-// A table is opened anew each hour, and whenever somebody changes it.
+// A table is opened anew each hour, and whenever somebody changes it. It may have other names.
 TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
+  const string link = table_ + "-link";
+  ASSERT_EQ(fs::createSymlink(client_, table_, link, false), 0);
+  for (const string& name : {table_, "/" + table_, link}) {
+    SCOPED_TRACE(name);
+    hb_client_t client = Client();
+    std::atomic<int> ended{0}, failed{0};
+    cluster_->Order("split " + table_ + " k");
+    Put(client, name, new Change{"k", "old", &ended, &failed});
+    Flush(client);
+
+    // The deletion waits behind rows whose tablet isn't known yet.
+    cluster_->Inject({.program = fs::DBServerProgramId,
+                      .procedure = fs::TabletLookupProc,
+                      .times = -1,
+                      .holdMs = 60'000});
+    for (int i = 0; i < 64; ++i) {
+      Put(client, new Change{"a" + std::to_string(i), "1", &ended, &failed});
+    }
+    Put(client, new Change{"k", "", &ended, &failed});
+    if (name == table_) vdb_admin_table_expire(admin_, nullptr, table_.c_str());
+    Put(client, name, new Change{"k", "new", &ended, &failed});
+    // Takes longer than a put.
+    if (const hb_result_t row = Read(client, "k")) hb_result_destroy(row);
+    cluster_->Heal();
+    Flush(client);
+    EXPECT_EQ(Scan(client)["k"], "new");
+    EXPECT_EQ(ended, 67);
+    EXPECT_EQ(failed, 0);
+    Destroy(client);
+    ASSERT_EQ(hb_admin_table_delete(admin_, nullptr, table_.c_str()), 0);
+    Create();
+  }
+}
+
+// The first row is still in the old table's buffers, which send it too late. It goes on as its
+// user.
+TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
+  const string link = table_ + "-link";
+  ASSERT_EQ(fs::createSymlink(client_, table_, link, false), 0);
+  hb_connection_t connection;
+  hb_client_t client;
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &client), 0);
+  std::atomic<int> ended{0}, failed{0};
+  cluster_->Log();
+  const string names[] = {table_, "/" + table_, link};
+  for (const string& before : names) {
+    for (const string& after : names) {
+      SCOPED_TRACE(before + ", " + after);
+      Put(client, before, new Change{"k", "before", &ended, &failed});
+      ASSERT_EQ(hb_admin_table_delete(admin_, nullptr, table_.c_str()), 0);
+      Create();
+      Put(client, after, new Change{"k", "after", &ended, &failed});
+      Flush(client);
+      EXPECT_EQ(Scan(client), (Model{{"k", "after"}}));
+    }
+  }
+  EXPECT_EQ(ended, 18);
+  EXPECT_EQ(failed, 0);
+  for (const test::Request& request : cluster_->Requests(fs::DBServerProgramId, fs::PutProc)) {
+    EXPECT_EQ(request.As<fs::PutRequest>().creds().uid(), 2001u);
+  }
+  Destroy(client);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+// Each of the two has rows that come before those of the other.
+TEST_F(TableApiTest, TablesThatSwapTheirNamesDontWaitForEachOther) {
+  const string first = table_, second = table_ + "-second", between = table_ + "-between";
+  table_ = second;
+  Create();
   hb_client_t client = Client();
   std::atomic<int> ended{0}, failed{0};
-  cluster_->Order("split " + table_ + " k");
-  Put(client, new Change{"k", "old", &ended, &failed});
-  Flush(client);
-
-  // The deletion waits behind rows whose tablet isn't known yet.
-  cluster_->Inject({.program = fs::DBServerProgramId,
-                    .procedure = fs::TabletLookupProc,
-                    .times = -1,
-                    .holdMs = 60'000});
-  for (int i = 0; i < 64; ++i) {
-    Put(client, new Change{"a" + std::to_string(i), "1", &ended, &failed});
+  const hdfsFS other = hdfsConnectNewInstance("local", 0);
+  ASSERT_NE(other, nullptr);
+  for (const string value : {"1", "2", "3"}) {
+    for (const string& name : {first, second}) {
+      Put(client, name, new Change{"k", name + value, &ended, &failed});
+    }
+    for (const auto& [from, to] : {std::pair(first, between), {second, first}, {between, second}}) {
+      EXPECT_EQ(hdfsRename(other, from.c_str(), to.c_str()), 0);
+    }
+    for (const string& name : {first, second})
+      vdb_admin_table_expire(admin_, nullptr, name.c_str());
   }
-  Put(client, new Change{"k", "", &ended, &failed});
-  EXPECT_EQ(vdb_admin_table_expire(admin_, nullptr, table_.c_str()), 0);
-  Put(client, new Change{"k", "new", &ended, &failed});
-  if (const hb_result_t row = Read(client, "k")) hb_result_destroy(row);  // takes longer than a put
-  cluster_->Heal();
   Flush(client);
-  EXPECT_EQ(Scan(client)["k"], "new");
-  EXPECT_EQ(ended, 67);
+  EXPECT_EQ(Scan(client), (Model{{"k", first + "3"}}));  // of the second name
+  table_ = first;
+  EXPECT_EQ(Scan(client), (Model{{"k", second + "3"}}));
+  EXPECT_EQ(ended, 6);
   EXPECT_EQ(failed, 0);
   Destroy(client);
+  EXPECT_EQ(hdfsDisconnect(other), 0);
+}
+
+// The values of each row grow, and go through two names while another program replaces the table
+// again and again. The last table has either a row's last value or nothing: an earlier table may
+// have taken it along.
+TEST_F(TableApiTest, AgreesWithAModelWhileTheTableIsReplaced) {
+  constexpr int kThreads = 8, kRows = 40, kRounds = 15;
+  const hdfsFS other = hdfsConnectNewInstance("local", 0);
+  ASSERT_NE(other, nullptr);
+  const string name = table_, otherName = "/" + table_;
+  std::atomic<int> ended{0}, failed{0}, sent{0};
+  std::atomic<bool> isOver{false};
+  // Rows put between two tables fail.
+  std::vector<std::atomic<int>> stored(kThreads * kRows);
+  std::vector<std::thread> threads;
+  hb_client_t shared = Client();
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      std::mt19937 random(static_cast<uint32_t>(t));
+      hb_client_t client = t % 2 ? shared : Client();
+      for (int i = 1; !isOver; ++i) {
+        const int row = static_cast<int>(random() % kRows) * kThreads + t;
+        ++sent;
+        Put(client, random() % 2 ? name : otherName,
+            new Change{std::to_string(row), std::to_string(i), &ended, &failed, &stored[row]});
+        if (random() % 500 == 0) Flush(client);
+      }
+      Flush(client);
+      if (client != shared) Destroy(client);
+    });
+  }
+  for (int round = 0; round < kRounds; ++round) {
+    table_ = name + "-next";
+    Create();
+    EXPECT_EQ(hdfsDelete(other, name.c_str(), 0), 0);
+    EXPECT_EQ(hdfsRename(other, table_.c_str(), name.c_str()), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  table_ = name;
+  isOver = true;
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(ended, sent);
+  EXPECT_LT(failed, sent);
+  const Model rows = Scan(shared);
+  EXPECT_FALSE(rows.empty());
+  for (const auto& [row, value] : rows) {
+    EXPECT_EQ(value, std::to_string(stored[std::stoul(row)])) << row;
+  }
+  Destroy(shared);
+  EXPECT_EQ(hdfsDisconnect(other), 0);
 }
 
 // Another program replaces the table by one of the same name. What this program had open is useless
@@ -806,18 +934,24 @@ TEST_F(TableApiTest, RowsAreReadAsTheConnectionsUser) {
 
 // Destroying things in the wrong order causes no crash: requests that have begun still end.
 TEST_F(TableApiTest, RequestsOutliveTheirConnection) {
-  hb_connection_t connection;
-  hb_client_t client;
-  ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection), 0);
-  ASSERT_EQ(hb_client_create(connection, &client), 0);
-  std::atomic<int> ended{0}, failed{0};
-  for (int i = 0; i < 100; ++i) {
-    Put(client, new Change{std::to_string(i), "1", &ended, &failed});
+  for (const bool isTableReplaced : {false, true}) {
+    hb_connection_t connection;
+    hb_client_t client;
+    ASSERT_EQ(hb_connection_create(nullptr, nullptr, &connection), 0);
+    ASSERT_EQ(hb_client_create(connection, &client), 0);
+    std::atomic<int> ended{0}, failed{0};
+    for (int i = 0; i < 100; ++i) {
+      Put(client, new Change{std::to_string(i), "1", &ended, &failed});
+    }
+    if (isTableReplaced) {
+      EXPECT_EQ(hb_admin_table_delete(admin_, nullptr, table_.c_str()), 0);
+      Create();
+    }
+    EXPECT_EQ(hb_connection_destroy(connection), 0);
+    Destroy(client);
+    EXPECT_EQ(ended, 100);
+    EXPECT_EQ(failed, 0);
   }
-  EXPECT_EQ(hb_connection_destroy(connection), 0);
-  Destroy(client);
-  EXPECT_EQ(ended, 100);
-  EXPECT_EQ(failed, 0);
 }
 
 // Destroying a client twice doesn't take it away from its requests.

@@ -157,12 +157,13 @@ int ServeAllQueues(const char* asyncPrefix) {
 
 }  // namespace
 
-RunsCallbacks::RunsCallbacks() { runsCallbacks = this; }
+RunsCallbacks::RunsCallbacks(uint64_t order) : order_(order) { runsCallbacks = this; }
 RunsCallbacks::~RunsCallbacks() {
   runsCallbacks = nullptr;
   if (!deferred_.empty()) VexaThreadPool::EnqueueHighPriHandles(deferred_);
 }
 bool RunsCallbacks::Here() { return runsCallbacks != nullptr; }
+uint64_t RunsCallbacks::Order() { return runsCallbacks ? runsCallbacks->order_ : 0; }
 void RunsCallbacks::Defer(ClientAsyncHandle* handle) {
   if (runsCallbacks) return runsCallbacks->deferred_.push_back(handle);
   VexaThreadPool::EnqueueHighPriHandle(handle);
@@ -247,14 +248,21 @@ bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {
 void WorkLine::doWork() {
   const std::shared_ptr<WorkLine> self = shared_from_this();
   std::vector<ClientAsyncHandle*> batch;
-  MutexLock lock(mtx_);
-  batch.swap(waiting_);
-  lock.Unlock();
+  {
+    MutexLock lock(mtx_);
+    batch.swap(waiting_);
+  }
   for (ClientAsyncHandle* const handle : batch) handle->doWork();
-  lock.Lock();
   // Handles that came meanwhile have to queue again, because this thread has taken other work, too.
-  isScheduled_ = !waiting_.empty();
-  if (isScheduled_) VexaThreadPool::EnqueueHandle(this, false);
+  Release();
+}
+
+void WorkLine::Release() {
+  MutexLock lock(mtx_);
+  const bool hasMore = !waiting_.empty();
+  isScheduled_ = hasMore;
+  lock.Unlock();
+  if (hasMore) VexaThreadPool::EnqueueHandle(this, false);
 }
 
 }  // namespace vexa::fs

@@ -25,17 +25,22 @@ class ClientAsyncHandle {
 // and the pools' workers for flushes; so this thread must never wait for a worker.
 class RunsCallbacks {
  public:
-  RunsCallbacks();
+  // `order`: for callbacks that ask for Order().
+  explicit RunsCallbacks(uint64_t order = 0);
   ~RunsCallbacks();
   RunsCallbacks(const RunsCallbacks&) = delete;
   RunsCallbacks& operator=(const RunsCallbacks&) = delete;
 
   static bool Here();
+  // The callbacks of one key's rows may run on several threads at once. Then this is higher for
+  // later rows.
+  static uint64_t Order();
   // Keeps a handle for the high-priority pool, which gets all of them together when the object is
   // destroyed.
   static void Defer(ClientAsyncHandle* handle);
 
  private:
+  const uint64_t order_;
   std::vector<ClientAsyncHandle*> deferred_;
 };
 
@@ -75,12 +80,15 @@ class WorkLine final : public ClientAsyncHandle, public std::enable_shared_from_
   bool Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull);
   // Whether all handles that this thread knows of have run.
   bool IsIdle() const { return !isScheduled_.load(std::memory_order_acquire); }
+  // From Hold to Release, the handles only gather. To be called before the first one.
+  void Hold() { isScheduled_ = true; }
+  void Release();
   void doWork() override;
 
  private:
   Mutex mtx_;
   std::vector<ClientAsyncHandle*> waiting_ VEXA_GUARDED_BY(mtx_);
-  // The pool has queued the line or is running it. Changed under the lock.
+  // The pool has queued the line or is running it, or it is held. Changed under the lock.
   std::atomic<bool> isScheduled_{false};
 };
 

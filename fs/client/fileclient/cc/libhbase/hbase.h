@@ -154,9 +154,8 @@ int32_t hb_coldesc_set_inmemory(hb_columndesc col_desc, int32_t inmemory);
  * send them at once, call hb_client_flush, or hb_mutation_set_bufferable with false.
  *
  * Puts and deletes that a connection sends for the same row take effect in the order of the calls,
- * even if the program doesn't wait for one before it sends the next. Only those that are on their
- * way while the table is deleted and created again may reach the new table in another order. All
- * other requests may overtake each other.
+ * even if the program doesn't wait for one before it sends the next, and by whatever names it calls
+ * the table. All other requests may overtake each other.
  *
  * `result` holds the new cells after an append or increment, and is null otherwise. It has to be
  * destroyed, even if it comes with an error, as it may for a failed increment. Counters in it are

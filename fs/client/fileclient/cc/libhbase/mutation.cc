@@ -4,19 +4,19 @@
 // there, or for an older one of the same row, a worker hands it over.
 //
 // A row that the put buffers have taken ends twice: when it has been handed over, and when the
-// buffers call back. This may happen in any order. The later event completes the request.
+// buffers call back. This may happen in any order. The later event completes the request, unless
+// the table was replaced and the row has to follow: tablelines.h.
 
 #include "fs/client/fileclient/cc/libhbase/mutation.h"
 
 #include <cerrno>
+#include <cstdlib>
 
 #include "fs/client/fileclient/cc/api_support/table_errors.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
 #include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/client/fileclient/cc/tables/operations/row.h"
-#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/sparememory.h"
 #include "fs/common/tracepoint.h"
 
@@ -60,10 +60,12 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
   int PrepareColumns() override { return populate_family_ids(vdbInode_->inode.get(), &row->rc); }
   // False: it would have to wait, and nothing was done.
   bool HandOverNow();
-  bool Enqueue(bool failIfQueueFull);
+  bool Enqueue();
   // True: the request has ended. False: the buffers have the row, and will call back.
   bool HandOver(int* err);
   void ExpectCallBack();
+  // True: the row goes on to the table that has replaced this one.
+  bool Follow(int err);
   static void PutOrDeleteCallBack(int err, void* handle);
   void Complete(int err);
 
@@ -74,12 +76,18 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
   bool isRetry_ = false;
   bool isFlushed_ = false;  // doWork completes the request
   int flushErr_ = 0;
+  uint64_t flushOrder_ = 0;  // RunsCallbacks::Order
   std::atomic<int> numEvents_{0};
 };
 
-bool VexaDBMutationHandle::Enqueue(bool failIfQueueFull) {
-  return IsBuffered() ? vdbInode_->LineOf(row->rowKey.view()).Enqueue(this, failIfQueueFull)
-                      : VexaThreadPool::EnqueueHandle(this, failIfQueueFull);
+bool VexaDBMutationHandle::Enqueue() {
+  if (!IsBuffered()) return VexaThreadPool::EnqueueHandle(this, true);
+  // Once it is in the line, the request may end, and its callback may destroy the client.
+  const TableRef table = vdbInode_;
+  const ConnectionRef connection = vdbClient_->vdbConn;
+  if (!table->lines->Of(row->rowKey.view()).Enqueue(this, true)) return false;
+  if (table->lines->AreLeft()) connection->tables.Leave(table);
+  return true;
 }
 
 void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, void* userContext) {
@@ -98,7 +106,7 @@ void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, v
   if (!err) {
     if (IsBuffered() && HandOverNow()) return;
     client->EnqueueMutation(record_);
-    if (Enqueue(true)) return;
+    if (Enqueue()) return;
     err = ENOBUFS;
     client->dequeueMutation(record_);
   }
@@ -106,13 +114,14 @@ void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, v
 }
 
 bool VexaDBMutationHandle::HandOverNow() {
-  if (!vdbInode_->LineOf(row->rowKey.view()).IsIdle()) return false;
+  if (!vdbInode_->lines->Of(row->rowKey.view()).IsIdle()) return false;
   const AsUserOf user(*vdbClient_->vdbConn);
   if (user.err()) return false;
   ExpectCallBack();
   if (!apiCommonTryPutOrDelete(put, vdbInode_->inode.get(), !bufferable)) return false;
   vdbClient_->MutationBuffered(*record_);
-  if (++numEvents_ == 2) {
+  if (vdbInode_->lines->AreLeft()) vdbClient_->vdbConn->tables.Leave(vdbInode_);
+  if (++numEvents_ == 2 && !Follow(flushErr_)) {
     // This thread mustn't run the callback, as it may hold locks that the callback needs.
     isFlushed_ = true;
     VexaThreadPool::EnqueueHighPriHandle(this);
@@ -122,22 +131,31 @@ bool VexaDBMutationHandle::HandOverNow() {
 
 void VexaDBMutationHandle::ExpectCallBack() {
   numEvents_ = 0;
+  flushOrder_ = UINT64_MAX;  // when the buffers refuse the row, they already have all older ones
   put->vdbCb = &PutOrDeleteCallBack;
   put->cbParam = this;
 }
 
 void VexaDBMutationHandle::doWork() {
   if (isFlushed_) return Complete(flushErr_);
-  int err = 0;
-  const bool isRetry = isRetry_;
-  VexaDBClientHandle* const client = vdbClient_;
-  const TableRef table = vdbInode_;
+  int err = ESTALE;
+  if (isRetry_ && IsBuffered() && !Reopen(*vdbClient_, &err)) return Complete(err);
   const bool hasEnded = HandOver(&err);
-  // From here on, the request may complete on another thread once both events have been counted.
-  if (!isRetry) client->dequeueMutation(record_);
-  if (isRetry && !hasEnded) Table::Of(*table->inode).puts().StartFlush();  // somebody may wait
-  if (hasEnded) return Complete(err);
-  if (++numEvents_ == 2) Complete(flushErr_);
+  if (!isRetry_) vdbClient_->dequeueMutation(record_);
+  if (!hasEnded) {
+    if (++numEvents_ < 2) return;  // the request may already have completed on another thread
+    err = flushErr_;
+  }
+  if (!Follow(err)) Complete(err);
+}
+
+bool VexaDBMutationHandle::Follow(int err) {
+  if (!IsBuffered() || std::abs(err) != ESTALE || isRetry_) return false;
+  isRetry_ = true;
+  const TableRef table = vdbInode_;  // the row may leave it at once
+  const TableLines::StaleRow stale{flushOrder_, this};
+  vdbClient_->vdbConn->tables.Leave(table, &stale);
+  return true;
 }
 
 bool VexaDBMutationHandle::HandOver(int* err) {
@@ -163,7 +181,8 @@ bool VexaDBMutationHandle::HandOver(int* err) {
 void VexaDBMutationHandle::PutOrDeleteCallBack(int err, void* handle) {
   auto* const mutation = static_cast<VexaDBMutationHandle*>(handle);
   mutation->flushErr_ = err == EBADMSG ? EINVAL : err;
-  if (++mutation->numEvents_ < 2) return;
+  mutation->flushOrder_ = RunsCallbacks::Order();
+  if (++mutation->numEvents_ < 2 || mutation->Follow(mutation->flushErr_)) return;
   // Don't complete it here: flushes wait for this thread, and the program's callback may wait for
   // flushes.
   mutation->isFlushed_ = true;
@@ -174,8 +193,7 @@ void VexaDBMutationHandle::Complete(int err) {
   VexaDBClientHandle* const client = vdbClient_;
   if (vdbInode_ && Reopen(*client, &err)) {
     isRetry_ = true;
-    isFlushed_ = false;
-    Enqueue(false);
+    VexaThreadPool::EnqueueHandle(this, false);
     return;
   }
   hb_result_t result = nullptr;

@@ -17,16 +17,41 @@ using namespace vexa::fs;
 
 constexpr int64_t kMostOpenWaitMs = 30'000;
 
+// Gives a table that was just opened its lines. `others`: all that are in use.
+static void JoinLines(const TableRef& opened, const std::vector<TableRef>& others) {
+  TableRef same;                // has lines that the table could share
+  std::vector<TableRef> older;  // may still have rows that come before those of `opened`
+  for (const TableRef& table : others) {
+    const bool isSame = table->inode.get() == opened->inode.get();
+    if (isSame && !table->lines->AreLeft()) {
+      same = table;
+    } else if (isSame || table->path == opened->path || table->place == opened->place) {
+      older.push_back(table);
+    }
+  }
+  if (same && std::all_of(older.begin(), older.end(), [&](const TableRef& table) {
+        return same->lines->MayFollow(*table->lines);
+      })) {
+    opened->lines = same->lines;
+    return;
+  }
+  opened->lines = std::make_shared<TableLines>();
+  if (same) older.push_back(same);
+  for (const TableRef& table : older) table->lines->HoldUp(opened, table);
+  opened->lines->Begin();
+}
+
 static int64_t LifetimeMs() { return int64_t{clientInitParams->tableOpenThresholdSec} * 1000; }
 
 int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table) {
   const int64_t beganMs = clk::MonoMs();
+  std::vector<TableRef> inUse;  // released without the lock
   MutexLock lock(mtx_);
   for (;;) {
     const auto it = tables_.find(path);
     if (it == tables_.end()) break;
     if (it->second->inode) {
-      if (beganMs - it->second->openedMs > LifetimeMs()) {
+      if (it->second->lines->AreLeft() || beganMs - it->second->openedMs > LifetimeMs()) {
         Expire(it);
         break;
       }
@@ -49,7 +74,7 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
   auto opened = std::make_shared<VexaDBTableInode>();
   opened->client = client_;
   opened->path = path;
-  opened->inode = OpenTable(*client_, path, nullptr, &err);
+  opened->inode = OpenTable(*client_, path, nullptr, &err, &opened->place);
   opened->openedMs = opened->usedMs = clk::MonoMs();
   if (!err && !opened->inode) err = EIO;
 
@@ -61,10 +86,8 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
     TRACE(LibHdfsApi, ERROR, "Could not open table %s. err = %s(%d)", path.c_str(), STRERROR(err),
           err);
   } else {
-    for (const auto& expired : expired_) {
-      const TableRef former = expired.lock();
-      if (former && former->inode.get() == opened->inode.get()) opened->lines = former->lines;
-    }
+    inUse = AllInUse();
+    JoinLines(opened, inUse);
     if (isOurs) {
       it->second = opened;
     } else {
@@ -110,9 +133,18 @@ void VexaDBTableCache::expireInode(const TableRef& table) {
   if (it != tables_.end() && it->second == table) Expire(it);
 }
 
+void VexaDBTableCache::Leave(const TableRef& table, const TableLines::StaleRow* stale) {
+  // A stale row needs this lock to go on, so the connection lasts until it is released.
+  MutexLock lock(mtx_);
+  table->lines->Leave(table, stale);
+  const auto it = tables_.find(table->path);
+  if (it == tables_.end() || !it->second->inode || it->second->lines == table->lines) return;
+  // The name was looked up again before this row came.
+  if (!it->second->lines->MayFollow(*table->lines)) it->second->lines->Leave(it->second);
+}
+
 std::vector<TableRef> VexaDBTableCache::AllInUse() {
   std::vector<TableRef> all;
-  MutexLock lock(mtx_);
   for (const auto& [path, table] : tables_) {
     if (table->inode) all.push_back(table);
   }
@@ -123,13 +155,19 @@ std::vector<TableRef> VexaDBTableCache::AllInUse() {
 }
 
 void VexaDBTableCache::flushInodes() {
-  for (const TableRef& table : AllInUse()) {
+  MutexLock lock(mtx_);
+  const std::vector<TableRef> tables = AllInUse();
+  lock.Unlock();
+  for (const TableRef& table : tables) {
     if (TablePuts* const puts = Table::Of(*table->inode).putsIfAny()) puts->StartFlush();
   }
 }
 
 void VexaDBTableCache::shutdown() {
-  for (const TableRef& table : AllInUse()) {
+  MutexLock lock(mtx_);
+  const std::vector<TableRef> tables = AllInUse();
+  lock.Unlock();
+  for (const TableRef& table : tables) {
     TablePuts* const puts = Table::Of(*table->inode).putsIfAny();
     const int err = puts ? puts->FlushPutBuffers() : 0;
     if (err) {
@@ -137,7 +175,7 @@ void VexaDBTableCache::shutdown() {
             table->path.c_str(), STRERROR(err), err);
     }
   }
-  MutexLock lock(mtx_);
+  lock.Lock();
   while (!tables_.empty()) Expire(tables_.begin());
 }
 

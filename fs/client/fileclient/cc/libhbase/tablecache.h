@@ -1,17 +1,16 @@
 // The tables that a connection of the C table API has open.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/libhbase/tablelines.h"
+#include "fs/client/fileclient/cc/names/path_walk.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::db {
@@ -21,21 +20,12 @@ namespace vexa::db {
 struct VexaDBTableInode {
   std::shared_ptr<fs::VexClient> client;  // must be released last
   std::string path;
-  fs::InodeRef inode;  // null until it is open
+  fs::NamePlace place;  // where the path led
+  fs::InodeRef inode;   // null until it is open
   int64_t openedMs = 0;
   int64_t usedMs = 0;
-  // Puts and deletes on their way to the buffers. Those of one row use the same line, which keeps
-  // their order. When the table is opened again, it keeps these lines.
-  std::array<std::shared_ptr<fs::WorkLine>, 8> lines;
-
-  VexaDBTableInode() {
-    for (auto& line : lines) line = std::make_shared<fs::WorkLine>();
-  }
-  fs::WorkLine& LineOf(std::string_view key) const {
-    return *lines[std::hash<std::string_view>()(key) % lines.size()];
-  }
+  std::shared_ptr<TableLines> lines;
 };
-using TableRef = std::shared_ptr<VexaDBTableInode>;
 
 // A table stays open for an hour, even if it is in use, and is then opened again. It is closed
 // earlier when there are too many. Any thread may call it.
@@ -50,6 +40,10 @@ class VexaDBTableCache {
   void expireTable(const std::string& path);
   void expireInode(const TableRef& table);
 
+  // Rows of the table may have to follow its name to another one. What is put by this name from now
+  // on waits for them. `stale`: see TableLines.
+  void Leave(const TableRef& table, const TableLines::StaleRow* stale = nullptr);
+
   // Sends the buffered rows of all tables that are in use. Doesn't wait.
   void flushInodes();
   // Sends them and waits. Afterwards the cache is empty.
@@ -60,7 +54,7 @@ class VexaDBTableCache {
 
   void Expire(Tables::iterator it) VEXA_REQUIRES(mtx_);
   void DropUnused() VEXA_REQUIRES(mtx_);
-  std::vector<TableRef> AllInUse() VEXA_EXCLUDES(mtx_);
+  std::vector<TableRef> AllInUse() VEXA_REQUIRES(mtx_);
 
   const std::shared_ptr<fs::VexClient> client_;
   fs::Mutex mtx_;

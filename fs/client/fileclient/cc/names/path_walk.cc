@@ -271,6 +271,10 @@ void PathWalk::Finish(const PathWalkComponentResult& last) {
   result_.fid = last.node();
   if (last.has_attr()) GetAttrFromMsg(last.attr(), beganNs_, &result_.attr);
   result_.attr.fid = result_.fid;
+  if (!walked_.empty()) {
+    result_.place = {walked_.size() > 1 ? walked_[walked_.size() - 2].fid : base_,
+                     walked_.back().name};
+  }
   need_ = options_.needAttrs && !last.has_attr() ? Need::kAttributes : Need::kNothing;
   if (BeginsAtRoot() && !endsInLink_) {
     options_.names->CreateFidCacheEntry(path_, result_.fid, options_.uid,

@@ -48,12 +48,21 @@ LinkTarget ClassifyTarget(std::string_view target, std::string_view clusterPath)
 
 // ----------------------------------------------------------------------------------------------
 
+// An entry of a directory.
+struct NamePlace {
+  Fid directory;
+  std::string name;
+  bool operator==(const NamePlace&) const = default;
+};
+
 struct WalkResult {
   int err = 0;
   Fid fid;
   // Attributes of the last component; for a volume link with `volAttr`. They are `valid` when a
   // server has sent them on the way, which it does unless the path was found in the caches.
   VexClntFileAttr attr;
+  // What the path has led to, behind its links. Only known when a server found it.
+  NamePlace place;
   // The path was found in the caches, and may have changed since.
   bool fromCaches = false;
   // The rest of the path: for ErrOtherCluster as connectPath takes it, for ES3Bucket the part below

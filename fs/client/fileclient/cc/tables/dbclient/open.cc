@@ -30,7 +30,8 @@ int LookupAnd(VexClient& client, std::string_view path, WalkResult* found, F use
 
 }  // namespace
 
-InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailPath, int* err) {
+InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailPath, int* err,
+                   NamePlace* place) {
   WalkResult found;
   InodeRef table;
   *err = LookupAnd(client, path, &found, [&] {
@@ -40,6 +41,7 @@ InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailP
   });
   if (table) {
     table->SetName(std::string(path));
+    if (place) *place = std::move(found.place);
     return table;
   }
   if (trailPath) *trailPath = std::move(found.trailPath);

@@ -6,12 +6,14 @@
 
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/names/path_walk.h"
 
 namespace vexa::fs {
 
 // Null, with an errno in `err`; EINVAL when it isn't a table. If the path leads into another
-// cluster, `trailPath` gets the rest of it; may be null.
-InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailPath, int* err);
+// cluster, `trailPath` gets the rest of it; may be null, as may `place`.
+InodeRef OpenTable(VexClient& client, std::string_view path, std::string* trailPath, int* err,
+                   NamePlace* place = nullptr);
 // `attr`: new attributes, if the caller has them, otherwise null.
 InodeRef OpenTableWithFid(VexClient& client, const Fid& fid, const VexClntFileAttr* attr,
                           bool forceRefresh, int* err);
