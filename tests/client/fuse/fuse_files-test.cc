@@ -684,6 +684,23 @@ TEST_P(FuseFilesTest, DisconnectWhileCallsAreUnderWay) {
   EXPECT_TRUE(test::Eventually([&] { return partOfClient.expired(); }));
 }
 
+// A refused call calls back on the caller's thread.
+TEST_P(FuseFilesTest, DisconnectWhenACallIsRefused) {
+  hdfsFS fs = nullptr;
+  ASSERT_EQ(fuseConnectCluster("local", &fs, nullptr), 0);
+  int result = -1;
+  struct Both {
+    hdfsFS fs;
+    int* result;
+  } both = {fs, &result};
+  const auto disconnect = [](void* arg, int) {
+    const auto& [mount, disconnected] = *static_cast<Both*>(arg);
+    *disconnected = hdfsDisconnect(mount);
+  };
+  getattr_async_ll(fs, nullptr, nullptr, nullptr, SERVER, nullptr, disconnect, &both, nullptr);
+  EXPECT_EQ(result, 0);
+}
+
 // A daemon that goes into the background after connecting leaves the library's threads behind.
 TEST_P(FuseFilesTest, CallsAfterAForkFail) {
   FuseFid fid;

@@ -28,6 +28,7 @@
 
 #include <cerrno>
 #include <string>
+#include <utility>
 
 #include "fs/client/fileclient/cc/async/filecall.h"
 #include "fs/client/fileclient/cc/file_attr.h"
@@ -99,8 +100,12 @@ class FuseCall : public FileCall<Self> {
     const ActAs own(nullptr);  // as in FileCall::Complete
     errno = err;
     cb(arg, result);
-    --fs->callsUnderWay;  // the client may be gone at once
+    if (fs) --fs->callsUnderWay;  // the client may be gone at once
   }
+
+  // For a call that ends before Start: its callback runs on the caller's thread, which waits for
+  // the calls under way if it disconnects there.
+  void IsRefused() { --std::exchange(fs_, nullptr)->callsUnderWay; }
 
   // For calls on an entry of a directory; the names last as long as the call.
   void IsAbout(const Fid& dir, const std::string& entry, const std::string* newName = nullptr) {
