@@ -1,9 +1,11 @@
 // Opening streams.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
 
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_user_info.h"
 #include "fs/client/ondrel/cc/ondrelclient.h"
 #include "tests/support/streamtest.h"
 
@@ -87,6 +89,22 @@ TEST_F(StreamClientTest, ActsForItsUser) {
   ASSERT_EQ(named.Connect(nullptr, nullptr), 0);
   EXPECT_EQ(named.config().clientId(), "me");
   EXPECT_EQ(named.user(), nullptr) << "whom the thread has served last doesn't matter";
+}
+
+// Must be the last one, as the process has the right from then on.
+TEST_F(StreamClientTest, ServesNobodyAsItselfOnceItHasTheRightToActForOthers) {
+  CreateStream(name_);
+  VexaCUserInfo daemon("daemon", true);
+  OndrelClient client(OndrelMagic::kNone, nullptr);
+  ASSERT_EQ(client.Connect(&daemon, nullptr), 0);
+  OndrelStreamRef stream;
+  ASSERT_EQ(client.OpenStreamAndCache(path_, &stream), 0);
+  const ActAs user(stream->user_);
+  uint32_t uid = 0;
+  EXPECT_EQ(stream->vexclient_->GetCallerUid(&uid), 0);
+  EXPECT_EQ(uid, getuid());
+  RememberRightToActForOthers();
+  EXPECT_EQ(stream->vexclient_->GetCallerUid(&uid), EACCES);
 }
 
 }  // namespace

@@ -71,6 +71,12 @@ TEST_F(OwnUserTest, NoLongerOnceItHadTheRight) {
   VexClient before({.clusterName = "far"});
   ASSERT_EQ(before.UpdateCredentials(), 0);
   EXPECT_EQ(Serve(before), 500);
+  const std::unique_ptr<hdfs_internal> kept(GetFSFromClient(&before, "daemon", ~0u));
+  ASSERT_TRUE(kept);
+  const ActAs restored(nullptr);
+  CredentialsMsg creds;
+  EXPECT_EQ(GetVexClntFromFS(kept.get()), &before);
+  EXPECT_EQ(before.AddCredentials(&creds), 0);
   Install("home", true);
   VexClient meanwhile({.clusterName = "far"});
   ASSERT_EQ(meanwhile.UpdateCredentials(), 0);
@@ -78,6 +84,8 @@ TEST_F(OwnUserTest, NoLongerOnceItHadTheRight) {
   VexClient home({.clusterName = "home"});
   ASSERT_EQ(home.UpdateCredentials(), 0);
   for (VexClient* const client : {&before, &meanwhile, &home}) EXPECT_EQ(Serve(*client), -EACCES);
+  EXPECT_EQ(GetVexClntFromFS(kept.get()), &before);
+  EXPECT_EQ(before.AddCredentials(&creds), EACCES);
 }
 
 }  // namespace

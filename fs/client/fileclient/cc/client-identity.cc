@@ -115,14 +115,16 @@ void VexClient::SetIdentity(ClientIdentityRef self) {
 }
 
 bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) const {
-  return !user || user->uid == self.user->uid;
+  return !user || user->uid == self.user->uid ||
+         (user->isServedAsOwn && !HasHadRightToActForOthers());
 }
 
 // Without the right to act for others, a ticket may only be used for its own user. Otherwise others
 // would get that user's rights: after a link into a cluster where the client lacks the right, or
 // when a new ticket has lost it.
-static bool MayActForOthers(const VexClient& client, const ClientIdentity& self) {
-  return !client.securityEnabled() || self.impersonationEnabled;
+static bool MayActForOthers(const VexClient& client, const ClientIdentity& self,
+                            const Identity& user) {
+  return !user.isServedAsOwn && (!client.securityEnabled() || self.impersonationEnabled);
 }
 
 // Traced rarely, because a program may try again and again.
@@ -151,7 +153,7 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
   const ClientIdentityRef self = identity();
   const IdentityRef user = who.user ? who.user : ThreadUser();
   if (!ActsForItself(*self, user.get())) {
-    const int err = MayActForOthers(*this, *self)
+    const int err = MayActForOthers(*this, *self, *user)
                         ? AddOtherUser(creds, *user, self->scopedImpersonation, who.owner)
                         : EACCES;
     return err ? NoCredentials(err, std::to_string(user->uid)) : 0;
@@ -165,7 +167,7 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
 
 bool VexClient::MustAskForUser(const Identity* user) {
   const ClientIdentityRef self = identity();
-  if (ActsForItself(*self, user) || !MayActForOthers(*this, *self)) return false;
+  if (ActsForItself(*self, user) || !MayActForOthers(*this, *self, *user)) return false;
   const bool needsMessage = self->scopedImpersonation && user->encryptedImpersonationMsg.empty();
   if ((!user->gids.empty() || user->hasNoGroups) && !needsMessage) return false;
   return !uidCache_->Knows(user->uid, needsMessage);
@@ -226,7 +228,7 @@ int VexClient::GetCallerUid(uint32_t* uid, const CredsFor& who) {
   }
   const ClientIdentityRef self = identity();
   const bool isOwn = ActsForItself(*self, user.get());
-  if (!isOwn && !MayActForOthers(*this, *self)) {
+  if (!isOwn && !MayActForOthers(*this, *self, *user)) {
     return NoCredentials(EACCES, std::to_string(user->uid));
   }
   *uid = isOwn ? self->user->uid : user->uid;

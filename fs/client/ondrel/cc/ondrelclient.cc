@@ -102,8 +102,10 @@ int OndrelClient::UserOn(VexClient* client, IdentityRef* user) const {
   }
   const ActAs scope(ThreadUser());
   const int err = apiCommonSetThreadUser(client, userInfo_.get());
-  if (err == 0) *user = ThreadUser();
-  return err;
+  if (err) return err;
+  *user = ThreadUser();
+  if (!*user && userInfo_->isImpersonatedUser()) *user = ServedAsOwn();
+  return 0;
 }
 
 const std::string& OndrelClient::clusterPath() const { return defaultClient_->clusterPath(); }

@@ -52,7 +52,10 @@ static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef*
   if (!self->impersonationEnabled) {
     // Only the client's own user is allowed. Then each cluster's ticket tells who that is.
     const bool isOwn = name ? self->user->userName == name : self->user->uid == uid;
-    return isOwn || ServesOthersAsItself(client) ? 0 : EACCES;
+    if (isOwn) return 0;
+    if (!ServesOthersAsItself(client)) return EACCES;
+    *user = ServedAsOwn();
+    return 0;
   }
   if (name) {
     if (uid != kNoUid) return EINVAL;

@@ -27,6 +27,7 @@ struct Identity {
   std::string encryptedImpersonationMsg = {};  // proves that the client may act for this user
   // Address of the end client that the thread serves; 0: none.
   uint32_t clientIp = 0;
+  bool isServedAsOwn = false;  // see ServedAsOwn
 };
 using IdentityRef = std::shared_ptr<const Identity>;
 

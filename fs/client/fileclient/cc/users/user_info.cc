@@ -46,6 +46,14 @@ static std::atomic<bool> hasHadRightToActForOthers{false};
 
 void RememberRightToActForOthers() { hasHadRightToActForOthers = true; }
 
+bool HasHadRightToActForOthers() { return hasHadRightToActForOthers; }
+
+IdentityRef ServedAsOwn() {
+  static const auto& user =
+      *new IdentityRef(std::make_shared<Identity>(Identity{.isServedAsOwn = true}));
+  return user;
+}
+
 bool ServesOthersAsItself(const VexClient& client) {
   if (hasHadRightToActForOthers) return false;
   FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 
 namespace vexa::fs {
 
@@ -39,6 +40,10 @@ class ApiCommonUserInfo {
 // settings. As there may be no client of the default cluster yet, those of others look there, too.
 bool ServesOthersAsItself(const VexClient& client);
 void RememberRightToActForOthers();
+bool HasHadRightToActForOthers();
+// What handles and streams keep for a user whom a client serves as its own user: that ends, with
+// EACCES, once the process gets the right.
+IdentityRef ServedAsOwn();
 
 // From now on, the calling thread acts for this user; or for the client's own, if `userInfo` is
 // null or not impersonated, or the client serves others as its own user. Returns 0, or EACCES when
