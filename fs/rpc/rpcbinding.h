@@ -348,9 +348,10 @@ class RpcBinding {
   const Key* ReplyKey(const RpcCallContext& context) const;
   // Sends an answer whose frame is built.
   void XmitAnswer(RpcWorkArea* wa);
-  // Whether the peer's next call may be read: not while too many of its calls wait for an answer,
-  // or too many answers wait for the peer to read them.
-  bool TakesCalls() const;
+  // Whether the peer's next call may be read from this connection: not while too many of its calls
+  // wait for an answer, or too many answers wait for the peer to read them. Otherwise ReadOn will
+  // be called.
+  bool TakesCalls(const RpcConnection& conn);
   // Whether there is memory for a large message of such a call.
   bool TakesLargeCall() const;
   // Counts memory that a call or its answer takes; a negative number when it is free again.
@@ -595,6 +596,8 @@ class RpcBindingInstance {
   static constexpr int kWheelSlots = 3000;  // of 100 ms
   static constexpr int kTickMs = 100;
 
+  // Whether the calls of all peers together take up too much memory.
+  bool HoldsMany() const;
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
   RpcConnection*& WellKnownChain(const IpAddr& ip, uint16_t port) VEXA_REQUIRES(wkBindingMtx);
@@ -616,7 +619,8 @@ class RpcBindingInstance {
   std::atomic<uint32_t> lastConnId_{0};
 
   // Only the server thread uses this.
-  HeldBytes held_;  // for the calls of all peers
+  HeldBytes held_;            // for the calls of all peers
+  bool anyHeldBack_ = false;  // RpcBinding::heldBack_
   RpcWACallChain callsTab_[kCallsTabSize];
   struct Lent {
     const RpcBinding* binding;

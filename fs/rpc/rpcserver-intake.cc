@@ -189,8 +189,8 @@ bool FrameReader::NextStep() {
   if (Gone()) return false;
   switch (step_) {
     case Prefix:
-      if (socket_.conn && !socket_.conn->binding_->TakesCalls()) {
-        heldBack_ = socket_.conn->binding_->heldBack_ = true;
+      if (socket_.conn && !socket_.conn->binding_->TakesCalls(*socket_.conn)) {
+        heldBack_ = true;
         return false;
       }
       return IsOnc() ? ReadRecordMark() : ReadPrefix();
