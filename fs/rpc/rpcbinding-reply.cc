@@ -265,13 +265,13 @@ bool RpcBindingInstance::HoldsMany() const {
 // still work.
 bool RpcBinding::TakesCalls(const RpcConnection& conn) {
   const size_t held = held_.calls + (conn.xmitQ_.Empty() ? 0 : held_.answers);
-  if (held <= (rbi().HoldsMany() ? 0 : kMaxHeldBytes) || rbi().HasCallTo(this)) return true;
+  if (held <= (rbi().HoldsMany() ? 0 : kMaxHeldBytes) || callsOut_ > 0) return true;
   heldBack_ = rbi().anyHeldBack_ = true;
   return false;
 }
 
 bool RpcBinding::TakesLargeCall() const {
-  return rbi().held_.calls <= kManyHeldBytes || rbi().HasCallTo(this);
+  return rbi().held_.calls <= kManyHeldBytes || callsOut_ > 0;
 }
 
 void RpcBinding::Hold(size_t HeldBytes::*what, ptrdiff_t bytes) {

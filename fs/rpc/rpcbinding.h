@@ -434,6 +434,9 @@ class RpcBinding {
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
+  // Our calls that were sent to the peer, or are being sent, and have no answer yet. It may come on
+  // any connection.
+  int callsOut_ = 0;
   HeldBytes held_;         // for this peer's calls
   bool heldBack_ = false;  // its next call isn't read until that is less
 
@@ -542,6 +545,7 @@ class RpcBindingInstance {
   // ---- rpcbinding-calls.cc: the table of calls, the time-out wheel, completion
 
   void SaveCallWA(RpcWorkArea* wa);
+  static void RemoveCallWA(RpcWorkArea* wa);  // if it is there
   // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
   // when it isn't there any more.
   RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
@@ -551,9 +555,6 @@ class RpcBindingInstance {
   // completion, which never runs at once. If a call was answered while its frame is still being
   // written, it ends when the frame is written.
   void CallAllCBs(RpcWorkArea* wa, int err);
-  // Whether a call was sent to that peer, or is being sent, and has no answer yet. The answer may
-  // come on any of its connections.
-  bool HasCallTo(const RpcBinding* binding) const;
   // Called at the late answer to a call that has timed out, or when there can't be one any more:
   // the buffers that the call lent to the peer are free again.
   void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
