@@ -35,17 +35,23 @@ void LogTimeout(const RpcWorkArea& wa, const char* what, const char* step) {
 void RpcBindingInstance::SaveCallWA(RpcWorkArea* wa) {
   wa->callEpoch = wa->callBinding->epoch_;
   callsTab_[(wa->callId + wa->callEpoch) % kCallsTabSize].PushBack(wa);
+  ++wa->callBinding->callsOut_;
+}
+
+void RpcBindingInstance::RemoveCallWA(RpcWorkArea* wa) {
+  if (!wa->tableLink.linked()) return;
+  RpcWACallChain::Unlink(wa);
+  --wa->callBinding->callsOut_;
 }
 
 RpcWorkArea* RpcBindingInstance::RetrieveCallWA(const RpcBinding* binding, uint32_t callId,
                                                 uint32_t epoch) {
-  RpcWACallChain& chain = callsTab_[(callId + epoch) % kCallsTabSize];
-  RpcWorkArea* wa = chain.Front();
+  RpcWorkArea* wa = callsTab_[(callId + epoch) % kCallsTabSize].Front();
   while (wa && (wa->callId != callId || wa->callEpoch != epoch || wa->callBinding != binding)) {
     wa = RpcWACallChain::Next(wa);
   }
   if (!wa) return nullptr;
-  chain.Remove(wa);
+  RemoveCallWA(wa);
   wa->state = RpcWorkArea::InDispatch;
   return wa;
 }
@@ -62,15 +68,6 @@ void RpcBindingInstance::FailPendingCalls(const RpcBinding* binding, const RpcCo
       }
     }
   }
-}
-
-bool RpcBindingInstance::HasCallTo(const RpcBinding* binding) const {
-  for (const RpcWACallChain& chain : callsTab_) {
-    for (const RpcWorkArea* wa = chain.Front(); wa; wa = RpcWACallChain::Next(wa)) {
-      if (wa->callBinding == binding) return true;
-    }
-  }
-  return false;
 }
 
 void RpcBindingInstance::AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch) {
@@ -92,7 +89,7 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
     }
     wa->call.lent.reset();
   }
-  RpcWACallChain::Unlink(wa);
+  RemoveCallWA(wa);
   if (wa->conn && wa->conn->xmitQ_.Contains(wa)) {
     // The peer needs the rest of the frame, and its buffers are the caller's.
     wa->state = RpcWorkArea::Xmitting;
@@ -160,6 +157,13 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
   // One time-out can end other calls in this list.
   while (RpcWorkArea* const wa = due.PopFront()) self->TimeoutCall(wa);
 
+  if (self->anyHeldBack_ && !self->HoldsMany()) {
+    // Those who were held back for others may have long calls, which would end much later.
+    self->anyHeldBack_ = false;
+    RpcServer::Get(self->iid_, self->serverId_)->ForEachConnection([](RpcConnection* conn) {
+      conn->binding_->ReadOn();
+    });
+  }
   self->RecycleUnusables();
   GlobalDispatch::AddTimed(kTickMs, &RunCallTimer, self, 0, &self->callTimerWA_);
 }

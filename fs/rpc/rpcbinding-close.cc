@@ -85,7 +85,7 @@ void RpcConnection::ReturnFrames(int err) {
       if (wa->isReply) {
         wa->frame.Rewind();
       } else {
-        RpcWACallChain::Unlink(wa);
+        rbi.RemoveCallWA(wa);
         wa->frame.Release();
       }
       wa->conn = nullptr;

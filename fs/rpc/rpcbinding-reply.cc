@@ -256,16 +256,22 @@ void RpcBinding::XmitAnswer(RpcWorkArea* wa) {
   XmitOnAnyConnection(wa);
 }
 
+bool RpcBindingInstance::HoldsMany() const {
+  return held_.answers + kAnswerPerCall * held_.calls > kManyHeldBytes;
+}
+
 // If two peers stopped reading from each other, both would wait for ever. So we go on reading from
-// a peer that owes us an answer.
-bool RpcBinding::TakesCalls() const {
-  const HeldBytes& all = rbi().held_;
-  const bool many = all.answers + kAnswerPerCall * all.calls > kManyHeldBytes;
-  return held_.calls + held_.answers <= (many ? 0 : kMaxHeldBytes) || rbi().HasCallTo(this);
+// a peer that owes us an answer. And if the peer reads nothing from one connection, the others may
+// still work.
+bool RpcBinding::TakesCalls(const RpcConnection& conn) {
+  const size_t held = held_.calls + (conn.xmitQ_.Empty() ? 0 : held_.answers);
+  if (held <= (rbi().HoldsMany() ? 0 : kMaxHeldBytes) || callsOut_ > 0) return true;
+  heldBack_ = rbi().anyHeldBack_ = true;
+  return false;
 }
 
 bool RpcBinding::TakesLargeCall() const {
-  return rbi().held_.calls <= kManyHeldBytes || rbi().HasCallTo(this);
+  return rbi().held_.calls <= kManyHeldBytes || callsOut_ > 0;
 }
 
 void RpcBinding::Hold(size_t HeldBytes::*what, ptrdiff_t bytes) {

@@ -348,9 +348,10 @@ class RpcBinding {
   const Key* ReplyKey(const RpcCallContext& context) const;
   // Sends an answer whose frame is built.
   void XmitAnswer(RpcWorkArea* wa);
-  // Whether the peer's next call may be read: not while too many of its calls wait for an answer,
-  // or too many answers wait for the peer to read them.
-  bool TakesCalls() const;
+  // Whether the peer's next call may be read from this connection: not while too many of its calls
+  // wait for an answer, or too many answers wait for the peer to read them. Otherwise ReadOn will
+  // be called.
+  bool TakesCalls(const RpcConnection& conn);
   // Whether there is memory for a large message of such a call.
   bool TakesLargeCall() const;
   // Counts memory that a call or its answer takes; a negative number when it is free again.
@@ -433,6 +434,9 @@ class RpcBinding {
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
+  // Our calls that were sent to the peer, or are being sent, and have no answer yet. It may come on
+  // any connection.
+  int callsOut_ = 0;
   HeldBytes held_;         // for this peer's calls
   bool heldBack_ = false;  // its next call isn't read until that is less
 
@@ -541,6 +545,7 @@ class RpcBindingInstance {
   // ---- rpcbinding-calls.cc: the table of calls, the time-out wheel, completion
 
   void SaveCallWA(RpcWorkArea* wa);
+  static void RemoveCallWA(RpcWorkArea* wa);  // if it is there
   // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
   // when it isn't there any more.
   RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
@@ -550,9 +555,6 @@ class RpcBindingInstance {
   // completion, which never runs at once. If a call was answered while its frame is still being
   // written, it ends when the frame is written.
   void CallAllCBs(RpcWorkArea* wa, int err);
-  // Whether a call was sent to that peer, or is being sent, and has no answer yet. The answer may
-  // come on any of its connections.
-  bool HasCallTo(const RpcBinding* binding) const;
   // Called at the late answer to a call that has timed out, or when there can't be one any more:
   // the buffers that the call lent to the peer are free again.
   void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
@@ -595,6 +597,8 @@ class RpcBindingInstance {
   static constexpr int kWheelSlots = 3000;  // of 100 ms
   static constexpr int kTickMs = 100;
 
+  // Whether the calls of all peers together take up too much memory.
+  bool HoldsMany() const;
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
   RpcConnection*& WellKnownChain(const IpAddr& ip, uint16_t port) VEXA_REQUIRES(wkBindingMtx);
@@ -616,7 +620,8 @@ class RpcBindingInstance {
   std::atomic<uint32_t> lastConnId_{0};
 
   // Only the server thread uses this.
-  HeldBytes held_;  // for the calls of all peers
+  HeldBytes held_;            // for the calls of all peers
+  bool anyHeldBack_ = false;  // RpcBinding::heldBack_
   RpcWACallChain callsTab_[kCallsTabSize];
   struct Lent {
     const RpcBinding* binding;

@@ -163,7 +163,7 @@ const uint8_t* FrameReader::Take(size_t len) {
     memcpy(large_.get(), buf_ + begin_, largeFill_);
     begin_ = end_;
     const bool isAnswer = step_ == Body && !hdr_.request();
-    if (!isAnswer || !socket_.server.rbi().HasCallTo(socket_.conn->binding_)) {
+    if (!isAnswer || socket_.conn->binding_->callsOut_ == 0) {
       socket_.server.KeepPart(&socket_, len);
     }
   }
@@ -189,8 +189,8 @@ bool FrameReader::NextStep() {
   if (Gone()) return false;
   switch (step_) {
     case Prefix:
-      if (socket_.conn && !socket_.conn->binding_->TakesCalls()) {
-        heldBack_ = socket_.conn->binding_->heldBack_ = true;
+      if (socket_.conn && !socket_.conn->binding_->TakesCalls(*socket_.conn)) {
+        heldBack_ = true;
         return false;
       }
       return IsOnc() ? ReadRecordMark() : ReadPrefix();

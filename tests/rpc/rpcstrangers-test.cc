@@ -169,6 +169,11 @@ TEST_F(RpcStrangers, AnswersThatNobodyReads) {
 
 TEST_F(RpcStrangers, ManyWhoReadNothing) {
   constexpr int kCalls = 700;
+  const auto patient = Connect();
+  patient->Send(kId, kKeep, "");
+  ASSERT_TRUE(Eventually([] { return Program::calls == 1; }));
+  RpcBinding* const binding = Program::last;
+
   std::vector<std::unique_ptr<RawClient>> clients;
   for (int i = 0; i < 200; ++i) {
     clients.push_back(Connect());
@@ -180,6 +185,7 @@ TEST_F(RpcStrangers, ManyWhoReadNothing) {
     usleep(100'000);
   } while (calls != Program::calls);
   EXPECT_GT(size_t{150} << 20, Program::unread);
+  patient->Send(kId, kNothing, "");
 
   // Others are still served, and so is everyone who reads at last.
   EXPECT_TRUE(Call(*Connect(), kNothing));
@@ -187,6 +193,31 @@ TEST_F(RpcStrangers, ManyWhoReadNothing) {
   for (const auto& client : {clients.front().get(), clients.back().get()}) {
     for (int i = 0; i < kCalls; ++i) ASSERT_TRUE(client->Receive(&reply)) << i;
   }
+
+  // Once they are gone, a peer's next call needn't wait until its long one ends.
+  clients.clear();
+  EXPECT_TRUE(patient->Receive(&reply));
+  binding->ReleaseResources(Program::kept);
+}
+
+TEST_F(RpcStrangers, OneOfTwoPathsIsDead) {
+  if (!hasNetwork || system("ip addr add 10.9.0.4/24 dev strange0") != 0 ||
+      system("ip addr add 10.9.0.5/24 dev strange0") != 0) {
+    GTEST_SKIP() << kNoNetwork;
+  }
+  RawClient dead(port, "10.9.0.4"), good(port, "10.9.0.5");
+  for (RawClient* const path : {&dead, &good}) {
+    path->Introduce({0x0a090004, 0x0a090005}, 4711, 1);
+    EXPECT_TRUE(Call(*path, kNothing));
+  }
+  for (int i = 0; i < 700; ++i) dead.Send(kId, kAnswerMuch, "");
+  int calls;
+  do {
+    calls = Program::calls;
+    usleep(100'000);
+  } while (calls != Program::calls);
+  EXPECT_LT(size_t{1} << 20, Program::unread);
+  EXPECT_TRUE(Call(good, kNothing));
 }
 
 TEST_F(RpcStrangers, CallsThatWaitForAThread) {
