@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
@@ -32,6 +33,7 @@
 #include "fs/common/gtrace.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
@@ -99,6 +101,7 @@ class TableApiTest : public test::ClientTest {
     std::atomic<int>* ended;
     std::atomic<int>* failed;
     std::atomic<int>* stored = nullptr;  // gets the largest value that has been stored
+    std::function<void()> then = {};     // called last
   };
   // An empty value deletes the row.
   void Put(hb_client_t client, Change* change) { Put(client, table_, change); }
@@ -122,6 +125,7 @@ class TableApiTest : public test::ClientTest {
                !c->stored->compare_exchange_weak(last, std::stoi(c->value))) {
         }
       }
+      if (c->then) c->then();
       ++*c->ended;
       delete c;
     };
@@ -419,33 +423,6 @@ TEST_F(TableApiTest, ErrorsOfChangesHaveTheirSigns) {
   Destroy(client);
 }
 
-// The administrator has taken the right to act for others away.
-TEST_F(TableApiTest, RefusedUsersHaveTheirSign) {
-  if (getuid() != 0) GTEST_SKIP() << "the directory has to belong to root";
-  hb_connection_t connection;
-  hb_client_t client;
-  hb_admin_t admin;
-  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
-  ASSERT_EQ(hb_client_create(connection, &client), 0);
-  ASSERT_EQ(hb_admin_create(connection, &admin), 0);
-  ASSERT_EQ(PutError(client), 0);
-  const string proxies = cluster_->home() + "/conf/proxy";
-  fs::clk::TestTime time;
-  chmod(proxies.c_str(), 0775);
-  time.Advance(301'000);
-  EXPECT_EQ(GetError(client), -EACCES);
-  EXPECT_EQ(PutError(client), -EACCES);
-  EXPECT_EQ(hb_admin_table_exists(admin, nullptr, table_.c_str()), -EACCES);
-  chmod(proxies.c_str(), 0755);
-  time.Advance(301'000);
-  EXPECT_EQ(GetError(client), 0);
-  std::promise<int> gone;
-  hb_admin_destroy(admin, &Done, &gone);
-  gone.get_future().get();
-  Destroy(client);
-  EXPECT_EQ(hb_connection_destroy(connection), 0);
-}
-
 // A program that puts faster than its callbacks run has to wait for them, but not within one.
 TEST_F(TableApiTest, PutsDontOutrunTheirCallbacks) {
   struct Callback final : fs::ClientAsyncHandle {
@@ -468,7 +445,24 @@ TEST_F(TableApiTest, PutsDontOutrunTheirCallbacks) {
   });
   std::vector<fs::ClientAsyncHandle*> answered(205'000, &waits);
   answered.front() = &puts;
+
+  // This row fails while the others wait, as its table is gone.
+  EXPECT_EQ(GetError(client), 0);
+  const string there = std::exchange(table_, table_ + "-gone");
+  Create();
+  Put(client, new Change{"k", "1", &ended, &failed});
+  Flush(client);  // the buffers will take the row at once
+  Put(client, new Change{"k", "1", &ended, &failed, nullptr, [&] {
+                           Put(client, there, new Change{"b", "1", &ended, &failed});
+                         }});
+  EXPECT_EQ(hb_admin_table_delete(admin_, nullptr, table_.c_str()), 0);
+  table_ = there;
   fs::VexaThreadPool::EnqueueHighPriHandles(answered);
+  cluster_->Log();
+  std::promise<int> flushed;
+  EXPECT_EQ(hb_client_flush(client, &Done, &flushed), 0);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, fs::FileServerProgramId, fs::PathWalkPlusProc));
+  EXPECT_EQ(GetError(client), 0);  // takes longer than the rest of the row's way
 
   hb_put_t put;
   hb_put_create(Bytes(kKey), 1, &put);
@@ -490,11 +484,12 @@ TEST_F(TableApiTest, PutsDontOutrunTheirCallbacks) {
     Flush(client);
     return told == 0 && ran == answered.size();
   }));
+  EXPECT_EQ(flushed.get_future().get(), 0);
   Flush(client);
   hb_mutation_destroy(put);
-  EXPECT_EQ(ended, 1);
-  EXPECT_EQ(failed, 0);
-  EXPECT_EQ(Scan(client), (Model{{"a", "1"}, {kKey, kKey}}));
+  EXPECT_EQ(ended, 4);
+  EXPECT_EQ(failed, 1);
+  EXPECT_EQ(Scan(client), (Model{{"a", "1"}, {"b", "1"}, {kKey, kKey}}));
   Destroy(client);
 }
 
@@ -614,6 +609,31 @@ TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
   }
 }
 
+// A program may use many tables, one after the other.
+TEST_F(TableApiTest, ClosesUnusedTablesWhenThereAreTooMany) {
+  const int most = std::exchange(fs::clientInitParams->maxThreadPoolQueueSize, 2);
+  hb_client_t client = Client();
+  cluster_->Log();
+  const auto lookups = [&](const string& name) {
+    const auto count = [&] {
+      return cluster_->Requests(fs::FileServerProgramId, fs::PathWalkPlusProc).size();
+    };
+    const size_t before = count();
+    table_ = name;
+    hb_result_destroy(Read(client, "k"));
+    return count() - before;
+  };
+  const string names[] = {table_, "/" + table_, "//" + table_, "///" + table_};
+  // A request's thread may still be using its table when the callback has run.
+  EXPECT_TRUE(test::Eventually([&] {
+    for (const string& name : names) lookups(name);
+    return lookups(names[0]) == 1;
+  }));
+  table_ = names[0];
+  Destroy(client);
+  fs::clientInitParams->maxThreadPoolQueueSize = most;
+}
+
 // The first row is still in the old table's buffers, which send it too late. It goes on as its
 // user.
 TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
@@ -624,6 +644,8 @@ TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
   ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
   ASSERT_EQ(hb_client_create(connection, &client), 0);
   std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"k", "first", &ended, &failed});
+  Flush(client);  // from now on, the table's buffers take rows at once
   cluster_->Log();
   const string names[] = {table_, "/" + table_, link};
   for (const string& before : names) {
@@ -637,13 +659,33 @@ TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
       EXPECT_EQ(Scan(client), (Model{{"k", "after"}}));
     }
   }
-  EXPECT_EQ(ended, 18);
+  EXPECT_EQ(ended, 19);
   EXPECT_EQ(failed, 0);
   for (const test::Request& request : cluster_->Requests(fs::DBServerProgramId, fs::PutProc)) {
     EXPECT_EQ(request.As<fs::PutRequest>().creds().uid(), 2001u);
   }
   Destroy(client);
   EXPECT_EQ(hb_connection_destroy(connection), 0);
+}
+
+// The table disappears while its tablet is looked up for the first of two rows. Another look-up was
+// faster, so the table's buffers still take the second one.
+TEST_F(TableApiTest, RowsThatATableRefusesComeBeforeThoseThatItLoses) {
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  for (const int procedure : {fs::TabletLookupProc, fs::PutProc}) {
+    cluster_->Inject({.program = fs::DBServerProgramId,
+                      .procedure = procedure,
+                      .times = 2,  // each request is repeated once
+                      .status = ESTALE,
+                      .delayMs = 100});
+  }
+  Put(client, new Change{"k", "before", &ended, &failed});
+  Put(client, new Change{"k", "after", &ended, &failed});
+  Flush(client);
+  EXPECT_EQ(Scan(client), (Model{{"k", "after"}}));
+  EXPECT_EQ(ended, 2);
+  Destroy(client);
 }
 
 // Each of the two has rows that come before those of the other.
@@ -712,6 +754,8 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTheTableIsReplaced) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
   table_ = name;
+  // Each thread may have been sending one row. The next ones reach the last table.
+  EXPECT_TRUE(test::Eventually([&, before = sent.load()] { return sent > before + kThreads; }));
   isOver = true;
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(ended, sent);
@@ -979,6 +1023,34 @@ TEST_F(TableApiTest, AClientIsDestroyedOnce) {
   hb_get_send(Client(), row, cb, &state);
   EXPECT_FALSE(state.wentEarly.get_future().get());
   EXPECT_EQ(state.gone.get_future().get(), 0);
+}
+
+// The administrator has taken the right to act for others away. This test comes last, because later
+// ones would wait for pauses that go by its time.
+TEST_F(TableApiTest, RefusedUsersHaveTheirSign) {
+  if (getuid() != 0) GTEST_SKIP() << "the directory has to belong to root";
+  hb_connection_t connection;
+  hb_client_t client;
+  hb_admin_t admin;
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
+  ASSERT_EQ(hb_client_create(connection, &client), 0);
+  ASSERT_EQ(hb_admin_create(connection, &admin), 0);
+  ASSERT_EQ(PutError(client), 0);
+  const string proxies = cluster_->home() + "/conf/proxy";
+  fs::clk::TestTime time;
+  chmod(proxies.c_str(), 0775);
+  time.Advance(301'000);
+  EXPECT_EQ(GetError(client), -EACCES);
+  EXPECT_EQ(PutError(client), -EACCES);
+  EXPECT_EQ(hb_admin_table_exists(admin, nullptr, table_.c_str()), -EACCES);
+  chmod(proxies.c_str(), 0755);
+  time.Advance(301'000);
+  EXPECT_EQ(GetError(client), 0);
+  std::promise<int> gone;
+  hb_admin_destroy(admin, &Done, &gone);
+  gone.get_future().get();
+  Destroy(client);
+  EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
 }  // namespace

@@ -157,13 +157,12 @@ int ServeAllQueues(const char* asyncPrefix) {
 
 }  // namespace
 
-RunsCallbacks::RunsCallbacks(uint64_t order) : order_(order) { runsCallbacks = this; }
+RunsCallbacks::RunsCallbacks() { runsCallbacks = this; }
 RunsCallbacks::~RunsCallbacks() {
   runsCallbacks = nullptr;
   if (!deferred_.empty()) VexaThreadPool::EnqueueHighPriHandles(deferred_);
 }
 bool RunsCallbacks::Here() { return runsCallbacks != nullptr; }
-uint64_t RunsCallbacks::Order() { return runsCallbacks ? runsCallbacks->order_ : 0; }
 void RunsCallbacks::Defer(ClientAsyncHandle* handle) {
   if (runsCallbacks) return runsCallbacks->deferred_.push_back(handle);
   VexaThreadPool::EnqueueHighPriHandle(handle);

@@ -25,22 +25,17 @@ class ClientAsyncHandle {
 // and the pools' workers for flushes; so this thread must never wait for a worker.
 class RunsCallbacks {
  public:
-  // `order`: for callbacks that ask for Order().
-  explicit RunsCallbacks(uint64_t order = 0);
+  RunsCallbacks();
   ~RunsCallbacks();
   RunsCallbacks(const RunsCallbacks&) = delete;
   RunsCallbacks& operator=(const RunsCallbacks&) = delete;
 
   static bool Here();
-  // The callbacks of one key's rows may run on several threads at once. Then this is higher for
-  // later rows.
-  static uint64_t Order();
   // Keeps a handle for the high-priority pool, which gets all of them together when the object is
   // destroyed.
   static void Defer(ClientAsyncHandle* handle);
 
  private:
-  const uint64_t order_;
   std::vector<ClientAsyncHandle*> deferred_;
 };
 

@@ -68,6 +68,9 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
   bool Follow(int err);
   static void PutOrDeleteCallBack(int err, void* handle);
   void Complete(int err);
+  // On a thread for callbacks: the calling one may hold locks that the callback needs, or other
+  // rows may wait for it.
+  void CompleteLater(int err);
 
   VexaDBClientHandle* vdbClient_ = nullptr;
   VexaDBClientHandle::FlushCallRecord* record_ = nullptr;
@@ -76,7 +79,7 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
   bool isRetry_ = false;
   bool isFlushed_ = false;  // doWork completes the request
   int flushErr_ = 0;
-  uint64_t flushOrder_ = 0;  // RunsCallbacks::Order
+  uint64_t order_ = 0;  // TableLines::NextOrder
   std::atomic<int> numEvents_{0};
 };
 
@@ -121,17 +124,13 @@ bool VexaDBMutationHandle::HandOverNow() {
   if (!apiCommonTryPutOrDelete(put, vdbInode_->inode.get(), !bufferable)) return false;
   vdbClient_->MutationBuffered(*record_);
   if (vdbInode_->lines->AreLeft()) vdbClient_->vdbConn->tables.Leave(vdbInode_);
-  if (++numEvents_ == 2 && !Follow(flushErr_)) {
-    // This thread mustn't run the callback, as it may hold locks that the callback needs.
-    isFlushed_ = true;
-    VexaThreadPool::EnqueueHighPriHandle(this);
-  }
+  if (++numEvents_ == 2 && !Follow(flushErr_)) CompleteLater(flushErr_);
   return true;
 }
 
 void VexaDBMutationHandle::ExpectCallBack() {
   numEvents_ = 0;
-  flushOrder_ = UINT64_MAX;  // when the buffers refuse the row, they already have all older ones
+  order_ = vdbInode_->lines->NextOrder();
   put->vdbCb = &PutOrDeleteCallBack;
   put->cbParam = this;
 }
@@ -139,21 +138,22 @@ void VexaDBMutationHandle::ExpectCallBack() {
 void VexaDBMutationHandle::doWork() {
   if (isFlushed_) return Complete(flushErr_);
   int err = ESTALE;
-  if (isRetry_ && IsBuffered() && !Reopen(*vdbClient_, &err)) return Complete(err);
+  if (isRetry_ && IsBuffered() && !Reopen(*vdbClient_, &err)) return CompleteLater(err);
   const bool hasEnded = HandOver(&err);
   if (!isRetry_) vdbClient_->dequeueMutation(record_);
   if (!hasEnded) {
     if (++numEvents_ < 2) return;  // the request may already have completed on another thread
     err = flushErr_;
   }
-  if (!Follow(err)) Complete(err);
+  if (!IsBuffered()) return Complete(err);
+  if (!Follow(err)) CompleteLater(err);
 }
 
 bool VexaDBMutationHandle::Follow(int err) {
   if (!IsBuffered() || std::abs(err) != ESTALE || isRetry_) return false;
   isRetry_ = true;
   const TableRef table = vdbInode_;  // the row may leave it at once
-  const TableLines::StaleRow stale{flushOrder_, this};
+  const TableLines::StaleRow stale{order_, this};
   vdbClient_->vdbConn->tables.Leave(table, &stale);
   return true;
 }
@@ -181,12 +181,17 @@ bool VexaDBMutationHandle::HandOver(int* err) {
 void VexaDBMutationHandle::PutOrDeleteCallBack(int err, void* handle) {
   auto* const mutation = static_cast<VexaDBMutationHandle*>(handle);
   mutation->flushErr_ = err == EBADMSG ? EINVAL : err;
-  mutation->flushOrder_ = RunsCallbacks::Order();
   if (++mutation->numEvents_ < 2 || mutation->Follow(mutation->flushErr_)) return;
   // Don't complete it here: flushes wait for this thread, and the program's callback may wait for
   // flushes.
   mutation->isFlushed_ = true;
   RunsCallbacks::Defer(mutation);
+}
+
+void VexaDBMutationHandle::CompleteLater(int err) {
+  flushErr_ = err;
+  isFlushed_ = true;
+  VexaThreadPool::EnqueueHighPriHandle(this);
 }
 
 void VexaDBMutationHandle::Complete(int err) {

@@ -86,6 +86,7 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
     TRACE(LibHdfsApi, ERROR, "Could not open table %s. err = %s(%d)", path.c_str(), STRERROR(err),
           err);
   } else {
+    DropUnused();
     inUse = AllInUse();
     JoinLines(opened, inUse);
     if (isOurs) {
@@ -93,7 +94,6 @@ int VexaDBTableCache::getVexaTableInode(const std::string& path, TableRef* table
     } else {
       expired_.push_back(opened);
     }
-    DropUnused();
     *table = std::move(opened);
   }
   opened_.NotifyAll();

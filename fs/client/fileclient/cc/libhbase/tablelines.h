@@ -29,7 +29,7 @@ using TableRef = std::shared_ptr<VexaDBTableInode>;
 class TableLines {
  public:
   struct StaleRow {
-    uint64_t order;              // RunsCallbacks::Order
+    uint64_t order;              // from NextOrder, when the buffers got the row or refused it
     fs::ClientAsyncHandle* row;  // its doWork may wait
   };
 
@@ -38,6 +38,9 @@ class TableLines {
   fs::WorkLine& Of(std::string_view key) const {
     return *lines_[std::hash<std::string_view>()(key) % lines_.size()];
   }
+
+  // Grows from row to row. The buffers may call back for later rows first.
+  uint64_t NextOrder() { return numRows_.fetch_add(1, std::memory_order_relaxed); }
 
   // Who has added a row, here or to the table's buffers, has to ask afterwards. If the lines were
   // left before, they have to be left again, for the job may have missed the row.
@@ -67,6 +70,9 @@ class TableLines {
   bool isLeftAgain_ VEXA_GUARDED_BY(mtx_) = false;  // since the job last began to wait
   std::vector<StaleRow> stale_ VEXA_GUARDED_BY(mtx_);
   std::vector<TableRef> younger_ VEXA_GUARDED_BY(mtx_);  // whose lines are held by these
+
+  // Changes with each row, so it has its own cache line.
+  alignas(64) std::atomic<uint64_t> numRows_{0};
 };
 
 }  // namespace vexa::db

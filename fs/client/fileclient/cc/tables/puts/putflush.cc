@@ -100,7 +100,6 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   {
     MutexLock lock(mtx_);
     buffer->flushError = firstError;
-    buffer->arrival = ++numArrived_;
     const int unwatched = buffer->FirstError([buffer](const BufferedRow& row) {
       return !row.hasCallback && !buffer->isWatched[row.part];
     });
@@ -125,7 +124,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
 }
 
 void TablePutsImpl::RunCallbacks(DbClntPutBuffer* buffer) {
-  const RunsCallbacks here(buffer->arrival);
+  const RunsCallbacks here;
   const uint64_t schemaVersion = Table::Of(*inode_).schema().version();
   for (size_t i = 0; i < buffer->rows.size(); ++i) {
     const BufferedRow& row = buffer->rows[i];

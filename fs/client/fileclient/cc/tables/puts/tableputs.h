@@ -117,7 +117,6 @@ class TablePutsImpl final : public TablePuts {
 
   size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // in filling buffers
   size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // in buffers that have left
-  uint64_t numArrived_ VEXA_GUARDED_BY(mtx_) = 0;
   uint32_t memFullWaiters_ VEXA_GUARDED_BY(mtx_) = 0;
   CondVar memFullCv_;
 };
