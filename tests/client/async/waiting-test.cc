@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <semaphore>
 #include <thread>
 
 #include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
@@ -22,6 +24,25 @@ IdentityRef User(uint32_t uid) {
   auto user = std::make_shared<Identity>();
   user->uid = uid;
   return user;
+}
+
+TEST(ContainerLanes, JobsOfOneContainerLeaveThreadsToOthers) {
+  auto& lanes = *new ContainerLanes(2);
+  std::counting_semaphore<> gate(0), done(0), other(0);
+  std::atomic<int> running = 0, most = 0;
+  for (int i = 0; i < 1000; ++i) {
+    lanes.Run(nullptr, 1, [&] {
+      most = std::max<int>(most, ++running);
+      gate.acquire();
+      --running;
+      done.release();
+    });
+  }
+  lanes.Run(nullptr, 2, [&] { other.release(); });
+  other.acquire();
+  gate.release(1000);
+  for (int i = 0; i < 1000; ++i) done.acquire();
+  EXPECT_LE(most, 2);
 }
 
 TEST(WaitList, OneEventWakesThreadsAndOperations) {

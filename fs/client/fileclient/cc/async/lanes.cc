@@ -1,0 +1,49 @@
+#include "fs/client/fileclient/cc/async/lanes.h"
+
+#include <memory>
+
+#include "fs/common/workerpool.h"
+
+namespace vexa::fs {
+
+void ContainerLanes::Run(const VexClient* client, uint32_t cid, std::function<void()> job) {
+  struct Step {
+    std::function<void()> job;
+    GlobalDispatchWA link = {};
+  };
+  auto* const step = new Step{std::move(job)};
+  step->link.arg = step;
+  step->link.cb = [](void* arg, int) {
+    const std::unique_ptr<Step> self(static_cast<Step*>(arg));
+    self->job();
+  };
+  Run(client, cid, &step->link);
+}
+
+void ContainerLanes::Run(const VexClient* client, uint32_t cid, GlobalDispatchWA* step) {
+  const Container container(client, cid);
+  MutexLock lock(mtx_);
+  Lane& lane = lanes_[container];
+  if (lane.running == most_) {
+    lane.waiting.Append(step, step);
+    return;
+  }
+  ++lane.running;
+  lock.Unlock();
+  WorkerPool::Run([this, container, step] { Work(container, step); });
+}
+
+void ContainerLanes::Work(const Container& container, GlobalDispatchWA* step) {
+  for (;;) {
+    step->cb(step->arg, step->err);
+    MutexLock lock(mtx_);
+    const auto lane = lanes_.find(container);
+    if (lane->second.waiting.Empty()) {
+      if (--lane->second.running == 0) lanes_.erase(lane);
+      return;
+    }
+    step = lane->second.waiting.PopFront();
+  }
+}
+
+}  // namespace vexa::fs
