@@ -125,6 +125,20 @@ TEST_F(ZuveQueriesTest, RememberedVolumesAge) {
   }
 }
 
+TEST_F(ZuveQueriesTest, NearestMirror) {
+  zuve::ContainerRootLookupResponse mirrors;
+  for (const char* place : {"/data/far/away", "/data/default-rack", "/data/other-rack"}) {
+    mirrors.add_mirrorcontainers()->set_containerid(7001 + mirrors.mirrorvolprops_size());
+    mirrors.add_mirrorvolprops()->mutable_topology()->set_topologyrestricted(place);
+  }
+  Answer(kLookup, 0, &mirrors);
+  client_->volumes().RemoveVolume(kRoot);
+  VolumeRoot root;
+  EXPECT_EQ(Find({.name = kRoot, .type = VolLinkAttrTypeMirror}, &root), 0);
+  EXPECT_EQ(root.fid.cid, 7002u);
+  client_->volumes().RemoveVolume(kRoot);
+}
+
 TEST_F(ZuveQueriesTest, VolumesThatCannotBeFound) {
   VolumeRoot root;
   EXPECT_EQ(Find({.name = "x", .type = static_cast<VolLinkAttributeType>(3)}, &root), ENOENT);
