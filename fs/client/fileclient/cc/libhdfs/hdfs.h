@@ -34,7 +34,9 @@
  *     has moved is still found under its old name, and new files go there. The option
  *     "fs.vexa.disable.namecache" turns this off, but costs more requests. Removing, renaming and
  *     appending always act on what has the name now.
- *   - A file that is open for reading keeps the size that it had when it was opened.
+ *   - A file that is open for reading keeps the size that it had when it was opened. As long as the
+ *     process has it open, opening it anew and hdfsGetPathInfo may give that size, too, for up to 5
+ *     seconds after another process has changed it. Who follows a growing file closes it first.
  *   - While a file grows, readers in other processes may see zeros where data is still on its way.
  *   - Programs that append to the same file at the same time overwrite each other's data.
  *
