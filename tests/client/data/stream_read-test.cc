@@ -271,9 +271,10 @@ TEST_F(StreamReadTest, ReadersDontNeedTheThreadsThatReadAhead) {
   constexpr int kMoreThanThreads = 70;
   static std::counting_semaphore<> gate(0);
   static std::atomic<int> left = kMoreThanThreads;
+  static const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
   struct Stuck : RAWorker {
     ~Stuck() override { --left; }
-    void Run() override { gate.try_acquire_for(std::chrono::seconds(20)); }
+    void Run() override { gate.try_acquire_until(deadline); }
   };
   for (int i = 0; i < kMoreThanThreads; ++i) g_raList.enq(new Stuck);
 

@@ -426,10 +426,13 @@ TEST_F(WritesTest, TimesThatCannotBeSentHoldNobodyUp) {
   IdleFlusherList& idle = client_->idleFlusher();
   const InodeRef stuck = test::NewFile(*client_);
   const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB, .dataInPrimaryFid = false});
-  test::Store(*client_, file.get(), 0, "x");
   ChunkFid chunk;
-  ASSERT_EQ(client_->fidmap().GetFidForOffset(file.get(), 0, false, &chunk, nullptr), 0);
-  ASSERT_NE(chunk.fid.cid, stuck->primaryFid().cid);
+  for (uint64_t at = 0; chunk.fid.cid == 0 || chunk.fid.cid == stuck->primaryFid().cid;
+       at += kMiB) {
+    ASSERT_LT(at, 20 * kMiB);
+    test::Store(*client_, file.get(), at, "x");
+    ASSERT_EQ(client_->fidmap().GetFidForOffset(file.get(), at, false, &chunk, nullptr), 0);
+  }
   VexClntFileAttr attr = file->fattr();
   attr.fid = chunk.fid;
   const InodeRef elsewhere = client_->itab().CreateOrUpdate(chunk.fid, attr);
