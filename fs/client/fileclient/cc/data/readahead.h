@@ -28,7 +28,8 @@ class ReadAheadWindow {
   // The reader continues at `pos`.
   void MoveTo(uint64_t pos);
   // What to fetch ahead of the reader now; mostly empty. Ask again until it is, as there can be
-  // several pieces. A piece never crosses the end of its chunk. `most`: how far ahead there is room.
+  // several pieces. A piece never crosses the end of its chunk, and none begins where there is no
+  // room, more than `most` bytes ahead.
   Range Next(uint64_t chunkSize, uint64_t most = kAhead);
   // There was no room for this piece.
   void Refused(const Range& piece) { raPos_ = piece.start; }

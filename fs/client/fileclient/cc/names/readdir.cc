@@ -52,8 +52,7 @@ int ReaddirOp::Prepare(VexClient& client) {
 // An empty page in the middle means that the next entry needs more room.
 FileServerOp::Next ReaddirOp::Inspect(VexClient&, const ServerReply& outcome, int*) {
   const auto& reply = Reply<ReaddirResponse>();
-  const bool isEmpty =
-      !outcome.rpcError && !outcome.status && !reply.eod() && reply.ent().empty();
+  const bool isEmpty = !outcome.rpcError && !outcome.status && !reply.eod() && reply.ent().empty();
   if (!isEmpty || maxBytes >= kMaxReplyBytes) return Next::kJudge;
   AskForMore();
   Request<ReaddirRequest>().set_bytecount(maxBytes);
@@ -92,7 +91,7 @@ int ReaddirOp::Finish(VexClient& client, int err) {
   return 0;
 }
 
-void ReaddirOp::AskForMore() { maxBytes = std::min(maxBytes * 4, kMaxReplyBytes); }
+void ReaddirOp::AskForMore() { maxBytes = std::clamp(maxBytes, 4096u, kMaxReplyBytes / 4) * 4; }
 
 // ---- Whole directories
 
