@@ -168,9 +168,11 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
 bool VexClient::MustAskForUser(const Identity* user) {
   const ClientIdentityRef self = identity();
   if (ActsForItself(*self, user) || !MayActForOthers(*this, *self, *user)) return false;
-  const bool needsMessage = self->scopedImpersonation && user->encryptedImpersonationMsg.empty();
-  if ((!user->gids.empty() || user->hasNoGroups) && !needsMessage) return false;
-  return !uidCache_->Knows(user->uid, needsMessage);
+  if (self->scopedImpersonation &&
+      uidCache_->MustAskForMessage(user->uid, user->encryptedImpersonationMsg)) {
+    return true;
+  }
+  return user->gids.empty() && !user->hasNoGroups && !uidCache_->Knows(user->uid);
 }
 
 int VexClient::AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg* owner) {
@@ -197,8 +199,8 @@ int VexClient::AddOtherUser(CredentialsMsg* creds, const Identity& user, bool sc
   const std::string& name = known && user.userName.empty() ? known->userName : user.userName;
   std::string message = user.encryptedImpersonationMsg;
   if (message.empty() && known) message = known->encryptedImpersonationMsg;
-  if (message.empty() && scoped) {
-    message = uidCache_->getEncryptedImpersonationMsg(user.uid);
+  if (scoped) {
+    message = uidCache_->getEncryptedImpersonationMsg(user.uid, std::move(message));
     if (message.empty()) return ENOENT;
   }
 

@@ -90,9 +90,9 @@ int VexClient::Init() {
   }
   if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
   uidCache_->init(
-      [this](uint32_t uid, UserInfo* user) {
+      [this](uint32_t uid, uint32_t limitMs, UserInfo* user) {
         uint32_t foundUid = 0;
-        return GetUserInfoFromZUVE(*this, nullptr, uid, &foundUid, user);
+        return GetUserInfoFromZUVE(*this, nullptr, uid, &foundUid, user, limitMs);
       },
       [this] { return resolveUserAtZUVE(); });  // a new ticket can change it
 
