@@ -56,7 +56,7 @@ VexClient::VexClient(const Options& options)
   }
   lastImpersonationCheckMs_ = clk::MonoMs();
   SetIdentity(std::move(self));
-  ServesOthersAsItself(*this);  // remembers a right that the process has on its default cluster
+  if (securityEnabled_) ServesOthersAsItself(*this);  // remembers a right on the default cluster
   keyForZuve_ = securityEnabled_ && g_clientSettings.isNfs4Client ? ServerKeyType::ZuveKey
                                                                   : ServerKeyType::ServerKey;
 }

@@ -33,6 +33,7 @@ static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
 static bool ActsForOthersOn(const char* name) {
   Security& security = *Security::GetSecurityInstance();
   if (security.vexaClusterOptions_.IsSecurityEnabled(name)) {
+    const NoSecurityLog quiet;  // the process may have no business there
     TicketAndKey ticket;
     return security.GetTicketAndKeyForCluster(ServerKey, name, &ticket) == 0 &&
            ticket.canuserimpersonate();
