@@ -115,8 +115,13 @@ void VexClient::SetIdentity(ClientIdentityRef self) {
 }
 
 bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) const {
-  return !user || user->uid == self.user->uid ||
-         (user->isServedAsOwn && !HasHadRightToActForOthers());
+  if (!user) return true;
+  if (!user->isServedAsOwn) return user->uid == self.user->uid;
+  if (!HasHadRightToActForOthers()) return true;
+  if (user->uid == Identity::kNoId) return !securityEnabled_;
+  // Clusters may number their users differently.
+  return user->userName.empty() ? user->uid == self.user->uid
+                                : user->userName == self.user->userName;
 }
 
 // Without the right to act for others, a ticket may only be used for its own user. Otherwise others
@@ -124,7 +129,7 @@ bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) 
 // when a new ticket has lost it.
 static bool MayActForOthers(const VexClient& client, const ClientIdentity& self,
                             const Identity& user) {
-  return !user.isServedAsOwn && (!client.securityEnabled() || self.impersonationEnabled);
+  return !client.securityEnabled() || (self.impersonationEnabled && !user.isServedAsOwn);
 }
 
 // Traced rarely, because a program may try again and again.

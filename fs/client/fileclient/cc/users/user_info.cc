@@ -55,6 +55,12 @@ IdentityRef ServedAsOwn() {
   return user;
 }
 
+IdentityRef ServedAsOwn(const Identity& own) {
+  auto user = std::make_shared<Identity>(own);
+  user->isServedAsOwn = true;
+  return user;
+}
+
 bool ServesOthersAsItself(const VexClient& client) {
   if (hasHadRightToActForOthers) return false;
   FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
