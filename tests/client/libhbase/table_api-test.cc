@@ -668,23 +668,51 @@ TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
   EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
-// The table disappears while its tablet is looked up for the first of two rows. Another look-up was
-// faster, so the table's buffers still take the second one.
+// Only the first of two rows is refused, when its tablet is looked up. The second one would find the
+// tablet.
 TEST_F(TableApiTest, RowsThatATableRefusesComeBeforeThoseThatItLoses) {
   hb_client_t client = Client();
   std::atomic<int> ended{0}, failed{0};
-  for (const int procedure : {fs::TabletLookupProc, fs::PutProc}) {
-    cluster_->Inject({.program = fs::DBServerProgramId,
-                      .procedure = procedure,
-                      .times = 2,  // each request is repeated once
-                      .status = ESTALE,
-                      .delayMs = 100});
-  }
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::TabletLookupProc,
+                    .times = 2,  // the request is repeated once
+                    .status = ESTALE,
+                    .delayMs = 100});
   Put(client, new Change{"k", "before", &ended, &failed});
   Put(client, new Change{"k", "after", &ended, &failed});
   Flush(client);
   EXPECT_EQ(Scan(client), (Model{{"k", "after"}}));
   EXPECT_EQ(ended, 2);
+  Destroy(client);
+}
+
+// Many rows wait when the first ones learn that the table has gone.
+TEST_F(TableApiTest, RowsThatWaitArentTriedWhereOthersWereRefused) {
+  constexpr size_t kRows = 500;
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"old", "1", &ended, &failed});
+  Flush(client);
+  int err = 0;
+  const fs::InodeRef old = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(old);
+  EXPECT_EQ(fs::remove(client_, table_, false), 0);
+  Create();
+  fs::Table::Of(*old).tablets().ClearTabletCache();
+
+  cluster_->Log();
+  const int held = cluster_->Inject({.program = fs::DBServerProgramId,
+                                     .procedure = fs::TabletLookupProc,
+                                     .times = -1,
+                                     .holdMs = 600'000});
+  for (size_t i = 0; i < kRows; ++i) {
+    Put(client, new Change{std::to_string(i), "2", &ended, &failed});
+  }
+  cluster_->Heal(held);
+  Flush(client);
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(Scan(client).size(), kRows);
+  EXPECT_LT(cluster_->Requests(fs::DBServerProgramId, fs::TabletLookupProc).size(), kRows / 5);
   Destroy(client);
 }
 
