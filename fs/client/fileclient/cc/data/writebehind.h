@@ -51,6 +51,8 @@ class WriteBehind {
   bool hasWrites() const { return numUnderWay_.load(std::memory_order_acquire) > 0; }
 
  private:
+  friend class AwaitWritesWA;  // flush.h
+
   static constexpr int kMaxTold = 128;
 
   struct Waiting : SlabWA, UnderWay {
