@@ -18,7 +18,7 @@ namespace vexa::fs {
 // takes less time than this would.
 class WriteWA : public AsyncOp<WriteWA> {
  public:
-  static constexpr char kName[] = "write";
+  static constexpr char kName[] = "mcWrite";
   void Reset() { args.user.reset(); }
 
   InodePlus* stream = nullptr;
