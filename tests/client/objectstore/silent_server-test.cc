@@ -4,6 +4,7 @@
 #include <fcntl.h>
 
 #include <atomic>
+#include <cerrno>
 #include <functional>
 #include <string>
 #include <thread>
@@ -99,7 +100,6 @@ class SilentServerTest : public HostTest {
     EXPECT_LT(fs::clk::MonoMs() - startMs, 5000);
     EXPECT_LE(most, 90);
     EXPECT_LT(done->count(), count);
-    printf("%d writes for others, %d threads, %d done\n", writes, most, done->count());
   }
 
   static inline hdfs_internal* mount_ = nullptr;
@@ -123,6 +123,39 @@ TEST_F(SilentServerTest, WritesOfTheGateway) {
   cluster_->Heal();
   EXPECT_EQ(done.Wait(kCalls), 0);
   for (const uint64_t fh : handles) EXPECT_EQ(Ask(files.fileClose, fh), 0);
+}
+
+// Nobody awaits these, but each begins a new chunk of its file.
+TEST_F(SilentServerTest, WritesBehind) {
+  constexpr int kFiles = 300;
+  constexpr int64_t kChunk = 1 << 20;
+  std::vector<uint64_t> handles(kFiles), pages(kFiles);
+  for (uint64_t& fh : handles) {
+    ::Fid fid = {};
+    uint64_t snapId = 0;
+    ASSERT_EQ(Ask(files.createDanglingFid, fs_, silent_.fid.cid, nullptr, 1, 9, 31, int64_t{0},
+                  kChunk, &fid, &snapId),
+              0);
+    ASSERT_EQ(Ask(files.openFid, fs_, &fid, O_RDWR, &fh, nullptr), 0);
+  }
+  int count = 0;
+  ASSERT_EQ(Ask(gniSharedMemoryCalls.getSharedMemPages, kFiles, pages.data(), &count), 0);
+  ASSERT_EQ(count, kFiles);
+  Completion told, closed;
+  Silence();
+  Start(
+      kFiles,
+      [&](int i, Completion* c) {
+        const auto n = static_cast<size_t>(i);
+        iovec iov = {reinterpret_cast<void*>(pages[n]), 8192};
+        ssize_t written = 0;
+        files.fileWrite(handles[n], &iov, 1, kChunk, &written, false, &Completion::Run, &told);
+        files.fileClose(handles[n], &Completion::Run, c);
+      },
+      &closed);
+  EXPECT_EQ(told.Wait(kFiles), 0);
+  cluster_->Heal();
+  EXPECT_EQ(closed.Wait(kFiles), 0);
 }
 
 TEST_F(SilentServerTest, OpensOfTheGateway) {
@@ -198,6 +231,32 @@ TEST_F(SilentServerTest, RemovedFiles) {
   disconnect.join();
   FuseFid found;
   EXPECT_EQ(lookup_ll(mount_, &dir, "removed0", &found, nullptr), ENOENT);
+}
+
+// Those who open a file wait until its removal has ended.
+TEST_F(SilentServerTest, OpensOfAFileThatIsBeingRemoved) {
+  fs::CreateOp file(silent_.fid, "going");
+  ASSERT_EQ(file.Wait(client()), 0);
+  FuseFid dir = fs::FuseFidOf(silent_.fid), fid = fs::FuseFidOf(file.inode->primaryFid());
+  file.inode.reset();
+  Completion removed, opened;
+  cluster_->Log();
+  cluster_->Inject({.procedure = fs::UnlinkProc, .holdMs = 600'000});
+  remove_async_ll(mount_, &dir, "going", &fid, false, false, nullptr, &Completion::Run, &removed,
+                  nullptr);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::FileServerProgramId, fs::UnlinkProc));
+  std::vector<hdfsFile> handles(kCalls);
+  Start(
+      kCalls,
+      [&](int i, Completion* c) {
+        open_async_ll(mount_, &fid, O_RDONLY, 0, nullptr, nullptr, 0, false,
+                      &handles[static_cast<size_t>(i)], nullptr, &Completion::Run, c, nullptr);
+      },
+      &opened);
+  EXPECT_EQ(opened.count(), 0);
+  cluster_->Heal();
+  EXPECT_EQ(removed.Wait(), 0);
+  EXPECT_EQ(opened.Wait(kCalls), ESTALE);
 }
 
 // Look-ups across one volume link, while the cluster's managers don't answer.
