@@ -63,7 +63,19 @@ TEST_F(ZuveQueriesTest, SoftMountsGiveUpWhileTheNodesStart) {
   const SoftTries soft;
   cluster_->Inject({.program = ZuveProgramId, .procedure = kLookup, .times = -1, .status = ESRCH});
   VolumeRoot root;
-  EXPECT_EQ(Find({.name = "starts", .type = VolLinkAttrTypeWritable}, &root), EAGAIN);
+  const VolumeLink link{.name = "starts", .type = VolLinkAttrTypeWritable};
+  EXPECT_EQ(Find(link, &root), EAGAIN);
+
+  // Even while a hard one goes on asking for the same volume.
+  cluster_->Log();
+  std::thread hard([&] {
+    VolumeRoot found;
+    EXPECT_EQ(Find(link, &found), ENOENT);
+  });
+  cluster_->AwaitRequests(1, ZuveProgramId, kLookup);
+  EXPECT_EQ(Find(link, &root), EAGAIN);
+  cluster_->Heal();
+  hard.join();
 }
 
 TEST_F(ZuveQueriesTest, VolumeIsAskedForOnceAtATime) {
