@@ -95,12 +95,18 @@ void IdleFlusherList::RunInodeDeferredOp(Inode* inode, InodeDeferredOpType type)
   MutexLock lock(inodeDeferredOpListLock_);
   const auto waiting = waiting_.find({inode, type});
   if (waiting != waiting_.end()) Process(waiting->second);
-  const auto isThis = [&](const InodeDeferredOp& op) {
+  while (IsRunning(inode, type)) opDone_.Wait(inodeDeferredOpListLock_);
+}
+
+bool IdleFlusherList::HasInodeDeferredOp(Inode* inode, InodeDeferredOpType type) {
+  MutexLock lock(inodeDeferredOpListLock_);
+  return waiting_.contains({inode, type}) || IsRunning(inode, type);
+}
+
+bool IdleFlusherList::IsRunning(const Inode* inode, InodeDeferredOpType type) {
+  return std::any_of(running_.begin(), running_.end(), [&](const InodeDeferredOp& op) {
     return op.inode.get() == inode && op.type == type;
-  };
-  while (std::any_of(running_.begin(), running_.end(), isThis)) {
-    opDone_.Wait(inodeDeferredOpListLock_);
-  }
+  });
 }
 
 void IdleFlusherList::RunDueOps(int64_t nowMs) {

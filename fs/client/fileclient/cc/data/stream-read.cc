@@ -32,12 +32,15 @@ void SettledRead::Run(int) {
   before = args.inode->dataVersion();
   hasWrites_ = HasWrites(*args.inode);
   if (!hasWrites_) return ReadOnce(0);
-  DoWaiting<&SettledRead::ReadOnce>([this] {
-    const ReadArgs& range = read.args;
-    before = range.inode->writes().CheckIfReadOverlapsWrite(range.startOff,
-                                                            range.startOff + range.length - 1);
-    return 0;
-  });
+  writes_.inode = args.inode;
+  writes_.start = args.startOff;
+  writes_.end = args.startOff + args.length;
+  Do<&SettledRead::Settled>(&writes_);
+}
+
+void SettledRead::Settled(int) {
+  before = writes_.before;
+  ReadOnce(0);
 }
 
 void SettledRead::ReadOnce(int) { Do<&SettledRead::Ended>(&read); }
@@ -48,8 +51,9 @@ void SettledRead::Ended(int bytes) {
       args.startOff + static_cast<uint64_t>(bytes) < args.inode->fileSize()) {
     // The file is longer than that, but the data is still on its way.
     hasWrites_ = false;
-    return DoWaiting<&SettledRead::ReadOnce>(
-        [this] { return read.args.inode->writes().FlushBuffers(); });
+    writes_.start = 0;
+    writes_.end = ~0ull;
+    return Do<&SettledRead::ReadOnce>(&writes_);
   }
   Complete(bytes);
 }

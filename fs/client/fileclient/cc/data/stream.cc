@@ -89,24 +89,4 @@ uint64_t InodePlus::Tell() {
   return curPos_;
 }
 
-int InodePlus::closeFile(bool flush) {
-  {
-    MutexLock lock(exitMtx_);
-    if (std::exchange(exiting_, true)) return EBADF;
-  }
-  if (PageCache* const cache = pageCache_.load(std::memory_order_acquire)) {
-    MutexLock lock(cache->lock());
-    cache->DropAhead();
-  }
-  {
-    MutexLock lock(exitMtx_);
-    while (inUse_ > 0) idle_.Wait(exitMtx_);
-  }
-  delete pageCache_.exchange(nullptr);
-  const ActAs as(user());
-  const int err = FinishFile(inode_.get(), flush);
-  LetGoOfInode();
-  return err;
-}
-
 }  // namespace vexa::fs

@@ -104,6 +104,7 @@ class InodePlus {
   friend class PReadWA;  // operations
   friend class ReadVWA;
   friend class WriteWA;
+  friend class CloseStreamWA;
   friend struct StreamAhead;  // fills pages on a thread of g_raList
   friend void DropPages(InodePlus* stream, Page** pages, int count);
 
