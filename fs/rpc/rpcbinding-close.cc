@@ -87,6 +87,7 @@ void RpcConnection::ReturnFrames(int err) {
       } else {
         rbi.RemoveCallWA(wa);
         wa->frame.Release();
+        wa->sentAgain = true;
       }
       wa->conn = nullptr;
       binding_->XmitOnAnyConnection(wa, true);

@@ -547,8 +547,8 @@ class RpcBindingInstance {
   void SaveCallWA(RpcWorkArea* wa);
   static void RemoveCallWA(RpcWorkArea* wa);  // if it is there
   // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
-  // when it isn't there any more.
-  RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+  // when it isn't there any more, or was sent again and this answers the copy that got lost.
+  RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, const RpcHeader& answer);
   // Starts the work area's time-out, if it has one.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
   // Every call ends here: this takes it out of all queues and tables, frees its frame and posts the

@@ -448,8 +448,8 @@ void FrameReader::HandleReply(const uint8_t* body) {
   step_ = Data;
   need_ = 0;
 
-  RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_.callid(), hdr_.epoch());
-  if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());  // it has timed out
+  RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_);
+  if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());
   // Data that the call didn't request means that the length is wrong, and the frames after it would
   // be lost, too.
   const bool takesData = wa->call.iovlen > 0 || wa->call.setupIov;
