@@ -264,8 +264,9 @@ class RpcBinding {
   // The address with which it was made, and the port: "10.0.0.1:7222", or "INVALID IP:PORT".
   void GetPeerSockAddr(char* buf, size_t len) const;
   std::string GetPeerSockAddr() const;
-  // The smallest IPv4 address; 0 when there is none, or an IPv6 one.
-  uint32_t LowestPeerIp() const;
+  // The smallest IPv4 address among as many as there are open connections, at least one; 0 when
+  // there is none, or an IPv6 one. The first other result stays.
+  uint32_t LowestPeerIp();
 
   static bool RedFlags(uint32_t flags);  // they contradict each other
 
@@ -416,6 +417,7 @@ class RpcBinding {
   std::atomic<bool> anon_{false};   // only the peer itself has asked for it
   std::atomic<ServerKeyType> keyType_{};
   std::atomic<const char*> clusterName_{nullptr};  // never freed
+  uint32_t lowestIp_ = 0;  // LowestPeerIp; 0: not known yet. Guarded by wkBindingMtx
   std::atomic<uint8_t> numIps_{0};
   uint8_t peerIndex_[MaxIps];
   RpcConnection peer_[MaxIps];
@@ -428,7 +430,7 @@ class RpcBinding {
   // Changes each time the binding connects, so that old replies are recognised.
   uint32_t epoch_ = 0;
   uint32_t nextCallId_ = 0;
-  int ipsConnected_ = 0;
+  std::atomic<int> ipsConnected_{0};  // others read it
   int nextXmitPeer_ = 0;  // where the search for a free connection starts
   bool newIpsDropped_ = false;
   uint32_t lastSendRequestEra_ = 0;
