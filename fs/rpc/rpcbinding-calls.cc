@@ -164,7 +164,7 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
   // One time-out can end other calls in this list.
   while (RpcWorkArea* const wa = due.PopFront()) self->TimeoutCall(wa);
 
-  if (self->anyHeldBack_ && !self->HoldsMany()) {
+  if (self->anyHeldBack_) {
     // Those who were held back for others may have long calls, which would end much later.
     self->anyHeldBack_ = false;
     RpcServer::Get(self->iid_, self->serverId_)->ForEachConnection([](RpcConnection* conn) {

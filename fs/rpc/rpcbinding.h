@@ -152,8 +152,9 @@ class UsedIds {
 
 // Memory for calls from peers.
 struct HeldBytes {
-  size_t calls = 0;    // that wait for their program, or for its answer
-  size_t answers = 0;  // that aren't written yet
+  size_t calls = 0;     // that wait for their program, or for its answer,
+  size_t messages = 0;  // and for those of their messages that are kept outside of the call
+  size_t answers = 0;   // that aren't written yet
 };
 
 class RpcBinding {
@@ -353,8 +354,6 @@ class RpcBinding {
   // wait for an answer, or too many answers wait for the peer to read them. Otherwise ReadOn will
   // be called.
   bool TakesCalls(const RpcConnection& conn);
-  // Whether there is memory for a large message of such a call.
-  bool TakesLargeCall() const;
   // Counts memory that a call or its answer takes; a negative number when it is free again.
   void Hold(size_t HeldBytes::*what, ptrdiff_t bytes);
   // Goes on reading from the peer if that was stopped (heldBack_).
@@ -417,8 +416,8 @@ class RpcBinding {
   std::atomic<bool> anon_{false};   // only the peer itself has asked for it
   std::atomic<ServerKeyType> keyType_{};
   std::atomic<const char*> clusterName_{nullptr};  // never freed
-  uint32_t lowestIp_ = 0;  // LowestPeerIp; 0: not known yet. Guarded by wkBindingMtx
   std::atomic<uint8_t> numIps_{0};
+  uint32_t lowestIp_ = 0;  // LowestPeerIp; 0: not known yet. Guarded by wkBindingMtx
   uint8_t peerIndex_[MaxIps];
   RpcConnection peer_[MaxIps];
 
@@ -565,6 +564,9 @@ class RpcBindingInstance {
   void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
   // Starts the wheel; it never stops.
   void StartCallTimer();
+  size_t heldMessages() const { return held_.messages; }
+  // Whether the peers leave so many answers unread that each has to show that it reads.
+  bool HoldsManyAnswers() const;
   // Time in ticks of the wheel.
   static uint64_t era() { return static_cast<uint64_t>(clk::MonoMs()) / kTickMs; }
 
@@ -599,8 +601,6 @@ class RpcBindingInstance {
   static constexpr int kWheelSlots = 3000;  // of 100 ms
   static constexpr int kTickMs = 100;
 
-  // Whether the calls of all peers together take up too much memory.
-  bool HoldsMany() const;
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
   RpcConnection*& WellKnownChain(const IpAddr& ip, uint16_t port) VEXA_REQUIRES(wkBindingMtx);
