@@ -54,8 +54,8 @@ RpcWorkArea* RpcBindingInstance::RetrieveCallWA(const RpcBinding* binding,
   }
   if (!wa) return nullptr;
   // Without security, peers may leave out the connection, and each one counts from 1.
-  if (wa->sentAgain && (wa->seqNo != answer.sequence() ||
-                        (answer.has_connid() && wa->connId != answer.connid()))) {
+  if (wa->sentAgain &&
+      (wa->seqNo != answer.sequence() || (answer.has_connid() && wa->connId != answer.connid()))) {
     return nullptr;
   }
   RemoveCallWA(wa);

@@ -430,7 +430,7 @@ class RpcBinding {
   uint32_t epoch_ = 0;
   uint32_t nextCallId_ = 0;
   std::atomic<int> ipsConnected_{0};  // others read it
-  int nextXmitPeer_ = 0;  // where the search for a free connection starts
+  int nextXmitPeer_ = 0;              // where the search for a free connection starts
   bool newIpsDropped_ = false;
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
