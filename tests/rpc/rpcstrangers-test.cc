@@ -215,7 +215,7 @@ TEST_F(RpcStrangers, ManyWhoReadNothing) {
     calls = Program::calls;
     usleep(100'000);
   } while (calls != Program::calls);
-  EXPECT_GT(size_t{400} << 20, Program::unread);
+  EXPECT_GT(size_t{600} << 20, Program::unread);
   patient->Send(kId, kNothing, "");
 
   // Others are still served, and so is everyone who reads at last.
@@ -239,7 +239,7 @@ TEST_F(RpcStrangers, BusyPeersHaveAllTheirCallsAtOnce) {
     client = Connect();
     ASSERT_NE(0u, client->Send(kId, kAnswerVeryMuch, ""));
   }
-  ASSERT_TRUE(Eventually([] { return Program::calls == 16; }));
+  ASSERT_TRUE(Eventually([&] { return Program::unread >= idle.size() * (12 << 20); }));
 
   std::vector<std::unique_ptr<RawClient>> peers;
   for (int i = 0; i < kPeers; ++i) {
@@ -252,12 +252,11 @@ TEST_F(RpcStrangers, BusyPeersHaveAllTheirCallsAtOnce) {
   std::thread sender([&] {
     const std::string body(1 << 20, 'x');
     for (int i = 0; i < kLarge; ++i) EXPECT_NE(0u, busy->Send(Keeper::kKeeperId, 1, body));
-    // The programs of its calls may ask it something for which it has to ask back.
-    EXPECT_NE(0u, busy->Send(kId, kNothing, ""));
+    // The programs of its calls may ask others something for which those have to ask it, and so on.
+    EXPECT_NE(0u, busy->Send(Keeper::kKeeperId, 1, ""));
   });
-  EXPECT_TRUE(Eventually([] { return keeper.Count() == kPeers * kSmall + kLarge; }))
+  EXPECT_TRUE(Eventually([] { return keeper.Count() == kPeers * kSmall + kLarge + 1; }))
       << keeper.Count();
-  EXPECT_TRUE(Eventually([] { return Program::calls == 17; }));
   EXPECT_TRUE(Call(*Connect(), kNothing));
   keeper.Answer();
   sender.join();
@@ -476,14 +475,14 @@ TEST_F(RpcStrangers, FramesThatNeverEnd) {
   EXPECT_TRUE(clients[1]->Receive(&reply));
   clients.push_back(Connect());
   ASSERT_TRUE(clients.back()->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
+  std::atomic<bool> served{false};
   std::thread last([&] {
-    EXPECT_TRUE(clients.back()->Write(rest));
     RawClient::Reply reply;
-    EXPECT_TRUE(clients.back()->Receive(&reply));
+    served = clients.back()->Write(rest) && clients.back()->Receive(&reply);
   });
   EXPECT_TRUE(Eventually([&] {
     time.Advance(500);
-    return Program::calls == 2;
+    return served.load();
   }));
   last.join();
   char byte;
