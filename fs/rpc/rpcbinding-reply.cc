@@ -247,7 +247,7 @@ void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
   FrameReader* const reader = ReaderWithDataOf(*context);
   const ptrdiff_t messageBytes = context->messageBytes;
   context->Free();
-  Hold(&HeldBytes::messages, -messageBytes);
+  if (messageBytes > 0) Hold(&HeldBytes::messages, -messageBytes);
   Hold(&HeldBytes::calls, -static_cast<ptrdiff_t>(sizeof(*context)));
   if (reader) reader->DropData();
 }
@@ -266,15 +266,16 @@ bool RpcBindingInstance::HoldsManyAnswers() const { return held_.answers > kMany
 // a peer that owes us an answer. And if the peer reads nothing from one connection, the others may
 // still work.
 bool RpcBinding::TakesCalls(const RpcConnection& conn) {
+  RpcBindingInstance& rbi = this->rbi();
   const size_t unread = conn.xmitQ_.Empty() ? 0 : held_.answers;
   size_t most = kMaxHeldBytes;
-  if (rbi().HoldsManyAnswers()) {
+  if (rbi.HoldsManyAnswers()) {
     most = unread > 0 ? 0 : (kCallsAmongMany - 1) * sizeof(RpcCallContext);
   }
   // A peer may have as much as is left for all others, so each of many greedy ones gets the same.
-  most = std::min(most, kManyHeldBytes - std::min(kManyHeldBytes, rbi().held_.calls));
+  most = std::min(most, kManyHeldBytes - std::min(kManyHeldBytes, rbi.held_.calls));
   if (held_.calls + unread <= most || callsOut_ > 0) return true;
-  heldBack_ = rbi().anyHeldBack_ = true;
+  heldBack_ = rbi.anyHeldBack_ = true;
   return false;
 }
 
