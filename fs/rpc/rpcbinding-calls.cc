@@ -4,6 +4,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/socketaddr.h"
+#include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/framereader.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpclog.h"
@@ -44,13 +45,19 @@ void RpcBindingInstance::RemoveCallWA(RpcWorkArea* wa) {
   --wa->callBinding->callsOut_;
 }
 
-RpcWorkArea* RpcBindingInstance::RetrieveCallWA(const RpcBinding* binding, uint32_t callId,
-                                                uint32_t epoch) {
+RpcWorkArea* RpcBindingInstance::RetrieveCallWA(const RpcBinding* binding,
+                                                const RpcHeader& answer) {
+  const uint32_t callId = answer.callid(), epoch = answer.epoch();
   RpcWorkArea* wa = callsTab_[(callId + epoch) % kCallsTabSize].Front();
   while (wa && (wa->callId != callId || wa->callEpoch != epoch || wa->callBinding != binding)) {
     wa = RpcWACallChain::Next(wa);
   }
   if (!wa) return nullptr;
+  // Without security, peers may leave out the connection, and each one counts from 1.
+  if (wa->sentAgain &&
+      (wa->seqNo != answer.sequence() || (answer.has_connid() && wa->connId != answer.connid()))) {
+    return nullptr;
+  }
   RemoveCallWA(wa);
   wa->state = RpcWorkArea::InDispatch;
   return wa;
@@ -157,7 +164,7 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
   // One time-out can end other calls in this list.
   while (RpcWorkArea* const wa = due.PopFront()) self->TimeoutCall(wa);
 
-  if (self->anyHeldBack_ && !self->HoldsMany()) {
+  if (self->anyHeldBack_) {
     // Those who were held back for others may have long calls, which would end much later.
     self->anyHeldBack_ = false;
     RpcServer::Get(self->iid_, self->serverId_)->ForEachConnection([](RpcConnection* conn) {

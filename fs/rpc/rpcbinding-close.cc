@@ -35,7 +35,7 @@ void RpcConnection::CloseConnection(int err) {
   RpcBindingInstance& rbi = binding.rbi();
   RPCLOG(3, "Closing connection %s, anon %d, ipsConn %d, binding %p, sock %d, err %d\n",
          SocketAddr(ip_, binding.port_).toString().c_str(), binding.anon_.load(),
-         binding.ipsConnected_, static_cast<void*>(&binding), socket_->fd, err);
+         binding.ipsConnected_.load(), static_cast<void*>(&binding), socket_->fd, err);
   binding.Mark();
   if (err) {
     ++binding.errors_;
@@ -87,6 +87,7 @@ void RpcConnection::ReturnFrames(int err) {
       } else {
         rbi.RemoveCallWA(wa);
         wa->frame.Release();
+        wa->sentAgain = true;
       }
       wa->conn = nullptr;
       binding_->XmitOnAnyConnection(wa, true);

@@ -1,4 +1,5 @@
 // The serving side: what a program can do with a call that it received.
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 
@@ -15,12 +16,14 @@
 namespace vexa::fs {
 namespace {
 
-// How much memory the calls of one peer may take up, with their answers.
+// How much memory the calls of one peer may take up, with answers that it leaves unread. Messages
+// have a limit of their own (RpcServer::HasRoomFor).
 constexpr size_t kMaxHeldBytes = 2 << 20;
-// When those of all peers take more than this, each has one call at a time.
-constexpr size_t kManyHeldBytes = 128 << 20;
-// An answer is often larger than its call. While there is none, we expect this many times the size.
-constexpr size_t kAnswerPerCall = 8;
+// What the calls of all peers may take up together, and what their unread answers may.
+constexpr size_t kManyHeldBytes = 64 << 20;
+// While the answers take more than that, who leaves some unread has to read them first, and all
+// others have this many calls at a time.
+constexpr size_t kCallsAmongMany = 100;
 
 uint64_t DefaultTimeoutMs() {
   return static_cast<uint64_t>(RpcBinding::timeoutSeconds_.load(std::memory_order_relaxed)) * 1000;
@@ -242,9 +245,10 @@ void RpcBinding::SendBuiltReply(RpcWorkArea* wa) {
 
 void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
   FrameReader* const reader = ReaderWithDataOf(*context);
-  const ptrdiff_t heldBytes = context->heldBytes;
+  const ptrdiff_t messageBytes = context->messageBytes;
   context->Free();
-  Hold(&HeldBytes::calls, -heldBytes);
+  if (messageBytes > 0) Hold(&HeldBytes::messages, -messageBytes);
+  Hold(&HeldBytes::calls, -static_cast<ptrdiff_t>(sizeof(*context)));
   if (reader) reader->DropData();
 }
 
@@ -256,22 +260,23 @@ void RpcBinding::XmitAnswer(RpcWorkArea* wa) {
   XmitOnAnyConnection(wa);
 }
 
-bool RpcBindingInstance::HoldsMany() const {
-  return held_.answers + kAnswerPerCall * held_.calls > kManyHeldBytes;
-}
+bool RpcBindingInstance::HoldsManyAnswers() const { return held_.answers > kManyHeldBytes; }
 
 // If two peers stopped reading from each other, both would wait for ever. So we go on reading from
 // a peer that owes us an answer. And if the peer reads nothing from one connection, the others may
 // still work.
 bool RpcBinding::TakesCalls(const RpcConnection& conn) {
-  const size_t held = held_.calls + (conn.xmitQ_.Empty() ? 0 : held_.answers);
-  if (held <= (rbi().HoldsMany() ? 0 : kMaxHeldBytes) || callsOut_ > 0) return true;
-  heldBack_ = rbi().anyHeldBack_ = true;
+  RpcBindingInstance& rbi = this->rbi();
+  const size_t unread = conn.xmitQ_.Empty() ? 0 : held_.answers;
+  size_t most = kMaxHeldBytes;
+  if (rbi.HoldsManyAnswers()) {
+    most = unread > 0 ? 0 : (kCallsAmongMany - 1) * sizeof(RpcCallContext);
+  }
+  // A peer may have as much as is left for all others, so each of many greedy ones gets the same.
+  most = std::min(most, kManyHeldBytes - std::min(kManyHeldBytes, rbi.held_.calls));
+  if (held_.calls + unread <= most || callsOut_ > 0) return true;
+  heldBack_ = rbi.anyHeldBack_ = true;
   return false;
-}
-
-bool RpcBinding::TakesLargeCall() const {
-  return rbi().held_.calls <= kManyHeldBytes || callsOut_ > 0;
 }
 
 void RpcBinding::Hold(size_t HeldBytes::*what, ptrdiff_t bytes) {

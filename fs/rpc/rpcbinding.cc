@@ -107,15 +107,18 @@ std::string RpcBinding::GetPeerSockAddr() const {
   return text;
 }
 
-uint32_t RpcBinding::LowestPeerIp() const {
+uint32_t RpcBinding::LowestPeerIp() {
   MutexLock lock(rbi().wkBindingMtx);
+  if (lowestIp_ != 0) return lowestIp_;
+  const int count = std::min<int>(numIps_.load(std::memory_order_relaxed),
+                                  std::max(1, ipsConnected_.load(std::memory_order_relaxed)));
   uint32_t lowest = 0;
-  for (int i = 0; i < numIps_.load(std::memory_order_relaxed); ++i) {
+  for (int i = 0; i < count; ++i) {
     const IpAddr& ip = conn(i)->ip_;
     if (ip.family() != IPV4) return 0;
     if (ip.ipv4() != 0 && (lowest == 0 || ip.ipv4() < lowest)) lowest = ip.ipv4();
   }
-  return lowest;
+  return lowestIp_ = lowest;
 }
 
 bool RpcBinding::RedFlags(uint32_t flags) {

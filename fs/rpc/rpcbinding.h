@@ -152,8 +152,9 @@ class UsedIds {
 
 // Memory for calls from peers.
 struct HeldBytes {
-  size_t calls = 0;    // that wait for their program, or for its answer
-  size_t answers = 0;  // that aren't written yet
+  size_t calls = 0;     // that wait for their program, or for its answer,
+  size_t messages = 0;  // and for those of their messages that are kept outside of the call
+  size_t answers = 0;   // that aren't written yet
 };
 
 class RpcBinding {
@@ -264,8 +265,9 @@ class RpcBinding {
   // The address with which it was made, and the port: "10.0.0.1:7222", or "INVALID IP:PORT".
   void GetPeerSockAddr(char* buf, size_t len) const;
   std::string GetPeerSockAddr() const;
-  // The smallest IPv4 address; 0 when there is none, or an IPv6 one.
-  uint32_t LowestPeerIp() const;
+  // The smallest IPv4 address among as many as there are open connections, at least one; 0 when
+  // there is none, or an IPv6 one. The first other result stays.
+  uint32_t LowestPeerIp();
 
   static bool RedFlags(uint32_t flags);  // they contradict each other
 
@@ -352,8 +354,6 @@ class RpcBinding {
   // wait for an answer, or too many answers wait for the peer to read them. Otherwise ReadOn will
   // be called.
   bool TakesCalls(const RpcConnection& conn);
-  // Whether there is memory for a large message of such a call.
-  bool TakesLargeCall() const;
   // Counts memory that a call or its answer takes; a negative number when it is free again.
   void Hold(size_t HeldBytes::*what, ptrdiff_t bytes);
   // Goes on reading from the peer if that was stopped (heldBack_).
@@ -417,6 +417,7 @@ class RpcBinding {
   std::atomic<ServerKeyType> keyType_{};
   std::atomic<const char*> clusterName_{nullptr};  // never freed
   std::atomic<uint8_t> numIps_{0};
+  uint32_t lowestIp_ = 0;  // LowestPeerIp; 0: not known yet. Guarded by wkBindingMtx
   uint8_t peerIndex_[MaxIps];
   RpcConnection peer_[MaxIps];
 
@@ -428,8 +429,8 @@ class RpcBinding {
   // Changes each time the binding connects, so that old replies are recognised.
   uint32_t epoch_ = 0;
   uint32_t nextCallId_ = 0;
-  int ipsConnected_ = 0;
-  int nextXmitPeer_ = 0;  // where the search for a free connection starts
+  std::atomic<int> ipsConnected_{0};  // others read it
+  int nextXmitPeer_ = 0;              // where the search for a free connection starts
   bool newIpsDropped_ = false;
   uint32_t lastSendRequestEra_ = 0;
   int64_t unusableSince_ = 0;  // clk::MonoMs
@@ -548,8 +549,8 @@ class RpcBindingInstance {
   void SaveCallWA(RpcWorkArea* wa);
   static void RemoveCallWA(RpcWorkArea* wa);  // if it is there
   // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
-  // when it isn't there any more.
-  RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+  // when it isn't there any more, or was sent again and this answers the copy that got lost.
+  RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, const RpcHeader& answer);
   // Starts the work area's time-out, if it has one.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
   // Every call ends here: this takes it out of all queues and tables, frees its frame and posts the
@@ -564,6 +565,9 @@ class RpcBindingInstance {
   void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
   // Starts the wheel; it never stops.
   void StartCallTimer();
+  size_t heldMessages() const { return held_.messages; }
+  // Whether the peers leave so many answers unread that each has to show that it reads.
+  bool HoldsManyAnswers() const;
   // Time in ticks of the wheel.
   static uint64_t era() { return static_cast<uint64_t>(clk::MonoMs()) / kTickMs; }
 
@@ -598,8 +602,6 @@ class RpcBindingInstance {
   static constexpr int kWheelSlots = 3000;  // of 100 ms
   static constexpr int kTickMs = 100;
 
-  // Whether the calls of all peers together take up too much memory.
-  bool HoldsMany() const;
   static void RunCallTimer(void* rbi, int err);
   void TimeoutCall(RpcWorkArea* wa);
   RpcConnection*& WellKnownChain(const IpAddr& ip, uint16_t port) VEXA_REQUIRES(wkBindingMtx);

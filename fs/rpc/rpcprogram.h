@@ -95,7 +95,7 @@ struct RpcCallInfo {
   bool doNotTimeout = false;
   bool isAuthRequest = false;
   bool knowsSessionKey = false;
-  ptrdiff_t heldBytes = 0;  // RpcBinding::Hold
+  ptrdiff_t messageBytes = 0;  // if the message is kept outside of the context: RpcBinding::Hold
 
   RpcWorkArea* localWA = nullptr;  // a call from this process
 

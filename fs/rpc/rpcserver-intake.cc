@@ -24,10 +24,12 @@ constexpr size_t kBytesInTurn = 32768;
 // And after this many calls: only when they are answered, we can see whether the peer reads the
 // answers.
 constexpr int kCallsInTurn = 64;
-// For parts of callers' frames: sixteen of the largest.
-constexpr size_t kMaxPartBytes = 256 << 20;
-// While there is no memory for a large call.
+// For callers' messages: 32 of the largest.
+constexpr size_t kMaxMessageBytes = 512 << 20;
+// While there is no memory for one.
 constexpr uint64_t kPauseMs = 100;
+// So long a message may take to arrive while others have to wait for its memory.
+constexpr int64_t kMaxArrivalMs = 10000;
 
 }  // namespace
 
@@ -60,12 +62,22 @@ void RpcServer::KeepPart(RpcSocket* socket, size_t bytes) {
   socket->partBytes = bytes;
   PartialSockets::Unlink(socket);
   if (bytes == 0) return;
+  socket->partSince = clk::MonoMs();
   parts_.PushBack(socket);
-  while (partBytes_ > kMaxPartBytes && parts_.Front() != socket) {
+}
+
+// A peer's messages may take as much as is left for all others, so a few greedy ones leave room.
+bool RpcServer::HasRoomFor(const RpcBinding* peer, size_t bytes) {
+  const size_t needed = rbi_.heldMessages() + bytes + (peer ? peer->held_.messages : 0);
+  if (needed > kMaxMessageBytes) return false;
+  while (needed + partBytes_ > kMaxMessageBytes) {
+    RpcSocket* const oldest = parts_.Front();
+    if (clk::MonoMs() - oldest->partSince < kMaxArrivalMs) return false;
     RPCLOG_RARELY("Too many unfinished frames, closing the connection of %s",
-                  PeerText(parts_.Front()->fd).c_str());
-    parts_.Front()->reader->Close(ECONNRESET);
+                  PeerText(oldest->fd).c_str());
+    oldest->reader->Close(ECONNRESET);
   }
+  return true;
 }
 
 // ---- Bytes
@@ -75,11 +87,12 @@ void FrameReader::Run() {
   drained_ = false;
   bytesInTurn_ = 0;
   callsInTurn_ = 0;
+  const int mostCalls = socket_.server.rbi().HoldsManyAnswers() ? 1 : kCallsInTurn;
   do {
-    while (callsInTurn_ < kCallsInTurn && NextStep()) {
+    while (callsInTurn_ < mostCalls && NextStep()) {
     }
     if (Gone() || waiting_ || heldBack_) return;
-    if (callsInTurn_ == kCallsInTurn || (!drained_ && bytesInTurn_ >= kBytesInTurn)) {
+    if (callsInTurn_ == mostCalls || (!drained_ && bytesInTurn_ >= kBytesInTurn)) {
       return socket_.server.ReadLater(&socket_);
     }
     if (drained_) return;
@@ -150,6 +163,15 @@ bool FrameReader::Fill() {
 
 // The next bytes of the frame, in one piece; null until all of them are there.
 const uint8_t* FrameReader::Take(size_t len) {
+  if (len > RpcCallContext::TmpAreaLen && !large_) {
+    const RpcBinding* const peer = socket_.conn ? socket_.conn->binding_ : nullptr;
+    // If the peer owes us an answer, that may come behind this message.
+    if ((!peer || peer->callsOut_ == 0) && !socket_.server.HasRoomFor(peer, len)) {
+      heldBack_ = true;
+      socket_.server.ReadLater(&socket_, kPauseMs);
+      return nullptr;
+    }
+  }
   if (len <= kBufferSize) {
     need_ = len;
     if (end_ - begin_ < len) return nullptr;
@@ -304,12 +326,6 @@ bool FrameReader::ReadBody() {
   // A small request is handed on together with its data.
   uint32_t dataLen = hdr_.request() ? prefix_.dataLen(secure_) : 0;
   if (uint64_t{prefix_.msgLen} + dataLen > RpcCallContext::TmpAreaLen) dataLen = 0;
-  if (hdr_.request() && !large_ && prefix_.msgLen > kBufferSize &&
-      !socket_.conn->binding_->TakesLargeCall()) {
-    heldBack_ = true;
-    socket_.server.ReadLater(&socket_, kPauseMs);
-    return false;
-  }
   const uint8_t* const bytes = Take(size_t{prefix_.msgLen} + dataLen);
   if (!bytes) return false;
   if (hdr_.request()) {
@@ -404,8 +420,12 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
 }
 
 void FrameReader::CountMemory(RpcCallContext* context) {
-  context->heldBytes = static_cast<ptrdiff_t>(sizeof(*context) + context->decryptedMsgLen);
-  context->conn->binding_->Hold(&HeldBytes::calls, context->heldBytes);
+  RpcBinding* const binding = context->conn->binding_;
+  if (context->decryptedMsgLen > RpcCallContext::TmpAreaLen) {
+    context->messageBytes = context->decryptedMsgLen;
+    binding->Hold(&HeldBytes::messages, context->messageBytes);
+  }
+  binding->Hold(&HeldBytes::calls, sizeof(*context));
 }
 
 // The ticket was refused, so what the frame wanted can't be known.
@@ -448,8 +468,8 @@ void FrameReader::HandleReply(const uint8_t* body) {
   step_ = Data;
   need_ = 0;
 
-  RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_.callid(), hdr_.epoch());
-  if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());  // it has timed out
+  RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_);
+  if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());
   // Data that the call didn't request means that the length is wrong, and the frames after it would
   // be lost, too.
   const bool takesData = wa->call.iovlen > 0 || wa->call.setupIov;

@@ -48,6 +48,7 @@ struct RpcSocket {
   GlobalDispatchWA readWA;
   ListLink<RpcSocket> silentLink;  // among the sockets that have connected and sent nothing yet
   size_t partBytes = 0;            // memory for a part of a caller's frame that is still arriving
+  int64_t partSince = 0;           // clk::MonoMs
   ListLink<RpcSocket> partLink;    // among the sockets with such memory
 };
 
@@ -195,9 +196,12 @@ class RpcServer {
   void DataArrived(RpcSocket* socket);
   // Continues with that after the steps that are already posted, or after a pause.
   void ReadLater(RpcSocket* socket, uint64_t pauseMs = 0);
-  // Records how much of a caller's unfinished frame is kept in memory. When all of them together
-  // take too much, the oldest ones lose their connections.
+  // Records how much of a caller's unfinished frame is kept in memory.
   void KeepPart(RpcSocket* socket, size_t bytes);
+  // Whether there is memory for a message from that peer (null: not known yet), among those that
+  // are arriving or wait for their program. Who has been sending one for long without an end may
+  // lose the connection for it.
+  bool HasRoomFor(const RpcBinding* peer, size_t bytes);
 
   // ---- rpcserver-local.cc
 

@@ -114,6 +114,7 @@ void RpcWorkArea::Begin(RpcBinding* binding, DispatchCallback cb, void* arg) {
   doNotTimeout = false;
 
   state = Invalid;
+  sentAgain = false;
   responseReceived = false;
   err = 0;
   callId = 0;

@@ -194,6 +194,7 @@ class RpcWorkArea {
 
   // The progress.
   State state = Invalid;
+  bool sentAgain = false;  // the peer may also answer what it got of the call before
   // It was handled before the request was completely sent; `err` is the result.
   bool responseReceived = false;
   int err = 0;

@@ -203,7 +203,7 @@ TEST_F(HsmClientTest, Failures) {
   } cases[] = {
       {"C_Initialize=5", EIO},           {"C_GetSlotList=5", EIO},     {"C_GetTokenInfo=5", EIO},
       {"C_OpenSession=0xB1", EIO},       {"C_Login=0xA4", EPERM},      {"C_FindObjects=0x30", EIO},
-      {"C_GetAttributeValue=0x11", EIO}, {"C_FindObjectsInit=5", EIO},
+      {"C_GetAttributeValue=0x11", EIO}, {"C_FindObjectsInit=5", EIO}, {"C_Login=0x102", EIO},
   };
   for (const Case& c : cases) {
     setenv("TEST_TOKEN_FAIL", c.fault, 1);

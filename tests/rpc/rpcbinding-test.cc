@@ -127,6 +127,26 @@ TEST(RpcBinding, TakesSixteenAddresses) {
   EXPECT_LT(slot, removed->slotNumber_);
 }
 
+TEST(RpcBinding, LowestAddress) {
+  const struct {
+    Request request;
+    int connected;
+    uint32_t lowest;
+  } cases[] = {
+      {{.ips = {"10.3.0.5", "10.3.0.2", "10.3.0.1"}, .port = 40}, 2, 0x0a030002},
+      {{.ips = {"10.3.0.6", "10.3.0.2"}, .port = 41}, 0, 0x0a030006},
+      {{.ips = {"10.3.0.7", "fd00::7"}, .port = 42}, 1, 0x0a030007},
+      {{.ips = {"10.3.0.8", "fd00::8"}, .port = 43}, 2, 0},
+  };
+  for (const auto& c : cases) {
+    RpcBinding* const binding = Get(c.request);
+    binding->ipsConnected_ = c.connected;
+    EXPECT_EQ(c.lowest, binding->LowestPeerIp()) << c.request.port;
+    binding->ipsConnected_ = 1;
+    EXPECT_EQ(c.lowest ? c.lowest : 0x0a030008, binding->LowestPeerIp()) << "the first one stays";
+  }
+}
+
 TEST(RpcBinding, WhoeverAsksMakesItKnown) {
   const Request caller{.ips = {"10.2.0.1"}, .port = 30, .isAnon = true};
   RpcBinding* const binding = Get(caller);

@@ -192,13 +192,14 @@ class Socket {
   bool Read(void* out, size_t len) {
     return recv(fd_, out, len, MSG_WAITALL) == static_cast<ssize_t>(len);
   }
-  // Reads the header of the next request, and skips its message and data. False at the end.
-  bool ReadRequest(RpcHeader* header) {
+  // Reads the header of the next request, and skips its message and data, if it is to have them.
+  // False at the end.
+  bool ReadRequest(RpcHeader* header, bool whole = true) {
     uint8_t bytes[FramePrefix::kPlainSize];
     FramePrefix prefix;
     if (!Read(bytes, sizeof(bytes))) return false;
     EXPECT_EQ(0, prefix.Read(bytes, false));
-    std::string rest(prefix.restLen(false), '\0');
+    std::string rest(whole ? prefix.restLen(false) : prefix.hdrLen, '\0');
     return Read(rest.data(), rest.size()) &&
            header->ParseFromArray(rest.data(), static_cast<int>(prefix.hdrLen));
   }
@@ -328,10 +329,21 @@ TEST(RpcCalls, HalfWrittenOneTakesAnotherConnection) {
   Call large(binding, std::string(64 << 20, 'x'));
   ASSERT_EQ(last, WaitForOne(sockets));
 
+  RpcHeader lost;
+  ASSERT_TRUE(sockets[last].ReadRequest(&lost, false));
   sockets[last].Close();
   // The peer may have processed this call, but can't have received the whole of the large one.
   EXPECT_EQ(ECONNRESET, calls.back()->Wait());
-  Serve(sockets[first], large);
+
+  // It may have refused that all the same, and its answers take any connection.
+  ASSERT_TRUE(sockets[first].ReadRequest(&header));
+  ASSERT_EQ(lost.callid(), header.callid());
+  lost.set_program_proc(uint32_t{ReservedProgramId} << 16 | RejectUnknown);
+  sockets[first].Answer(lost);
+  lost.set_sequence(header.sequence());  // each connection counts from 1
+  sockets[first].Answer(lost);
+  sockets[first].Answer(header);
+  EXPECT_EQ(0, large.Wait());
 }
 
 // Peers answer on any free connection.

@@ -34,7 +34,8 @@ using test::Eventually;
 using test::RawClient;
 
 constexpr uint16_t kId = 1600;
-constexpr uint16_t kAnswerMuch = 1, kCallBack = 2, kKeep = 3, kNothing = 4, kTakeData = 5;
+constexpr uint16_t kAnswerMuch = 1, kCallBack = 2, kKeep = 3, kNothing = 4, kTakeData = 5,
+                   kAnswerVeryMuch = 6;
 constexpr uint32_t kDataLen = 1 << 16;
 
 // Runs on the server thread.
@@ -65,7 +66,9 @@ class Program : public RpcProgram {
       explicit Answer(size_t size) : bytes(size, 'x') { unread += size; }
       ~Answer() { unread -= bytes.size(); }
     };
-    auto* const answer = new Answer(procedure == kAnswerMuch ? 1 << 14 : 1);
+    auto* const answer = new Answer(procedure == kAnswerMuch       ? 1 << 14
+                                    : procedure == kAnswerVeryMuch ? 12 << 20
+                                                                   : 1);
     answer->iov = {answer->bytes.data(), answer->bytes.size()};
     binding->SendReply(
         context, {.iov = &answer->iov, .iovlen = 1},
@@ -118,6 +121,34 @@ class Gate : public RpcProgram {
 
 Gate gate;
 
+// Keeps its calls for a while.
+class Keeper : public RpcProgram {
+ public:
+  static constexpr uint16_t kKeeperId = 1602;
+  Keeper() : RpcProgram(kKeeperId) {}
+
+  void RequestArrived(RpcBinding*, RpcCallContext* context, uint16_t, uint32_t,
+                      const void*) override {
+    MutexLock lock(mtx_);
+    kept_.push_back(context);
+  }
+  size_t Count() {
+    MutexLock lock(mtx_);
+    return kept_.size();
+  }
+  void Answer() {
+    MutexLock lock(mtx_);
+    for (RpcCallContext* const context : kept_) RpcThr::RejectCall(context);
+    kept_.clear();
+  }
+
+ private:
+  Mutex mtx_;
+  std::vector<RpcCallContext*> kept_ VEXA_GUARDED_BY(mtx_);
+};
+
+Keeper keeper;
+
 int CallsInProgress() {
   int active, idle;
   RpcCallContext::CountSlab(0, 0, &active, &idle);
@@ -133,6 +164,7 @@ class RpcStrangers : public testing::Test {
     port = static_cast<uint16_t>(started);
     static Program program;
     RpcServer::Get(0, 0)->ExportProgram(&program, GlobalDispatch::ServerQid(0));
+    RpcServer::Get(0, 0)->ExportProgram(&keeper, GlobalDispatch::ServerQid(0));
     RpcThr::ExportProgram(&gate);
   }
   void SetUp() override { Program::calls = 0; }
@@ -170,9 +202,8 @@ TEST_F(RpcStrangers, AnswersThatNobodyReads) {
 TEST_F(RpcStrangers, ManyWhoReadNothing) {
   constexpr int kCalls = 700;
   const auto patient = Connect();
-  patient->Send(kId, kKeep, "");
-  ASSERT_TRUE(Eventually([] { return Program::calls == 1; }));
-  RpcBinding* const binding = Program::last;
+  for (int i = 0; i < 200; ++i) patient->Send(Keeper::kKeeperId, 1, "");
+  ASSERT_TRUE(Eventually([] { return keeper.Count() == 200; }));
 
   std::vector<std::unique_ptr<RawClient>> clients;
   for (int i = 0; i < 200; ++i) {
@@ -184,7 +215,7 @@ TEST_F(RpcStrangers, ManyWhoReadNothing) {
     calls = Program::calls;
     usleep(100'000);
   } while (calls != Program::calls);
-  EXPECT_GT(size_t{150} << 20, Program::unread);
+  EXPECT_GT(size_t{600} << 20, Program::unread);
   patient->Send(kId, kNothing, "");
 
   // Others are still served, and so is everyone who reads at last.
@@ -194,10 +225,43 @@ TEST_F(RpcStrangers, ManyWhoReadNothing) {
     for (int i = 0; i < kCalls; ++i) ASSERT_TRUE(client->Receive(&reply)) << i;
   }
 
-  // Once they are gone, a peer's next call needn't wait until its long one ends.
+  // Once they are gone, a peer's next call needn't wait until its long ones end.
   clients.clear();
   EXPECT_TRUE(patient->Receive(&reply));
-  binding->ReleaseResources(Program::kept);
+  keeper.Answer();
+}
+
+// Whatever others do.
+TEST_F(RpcStrangers, BusyPeersHaveAllTheirCallsAtOnce) {
+  constexpr int kPeers = 100, kSmall = 90, kLarge = 64;
+  std::vector<std::unique_ptr<RawClient>> idle(16);
+  for (auto& client : idle) {
+    client = Connect();
+    ASSERT_NE(0u, client->Send(kId, kAnswerVeryMuch, ""));
+  }
+  ASSERT_TRUE(Eventually([&] { return Program::unread >= idle.size() * (12 << 20); }));
+
+  std::vector<std::unique_ptr<RawClient>> peers;
+  for (int i = 0; i < kPeers; ++i) {
+    peers.push_back(Connect());
+    for (int j = 0; j < kSmall; ++j) ASSERT_NE(0u, peers[i]->Send(Keeper::kKeeperId, 1, ""));
+  }
+  EXPECT_TRUE(Eventually([] { return keeper.Count() == kPeers * kSmall; })) << keeper.Count();
+
+  const auto busy = Connect();
+  std::thread sender([&] {
+    const std::string body(1 << 20, 'x');
+    for (int i = 0; i < kLarge; ++i) EXPECT_NE(0u, busy->Send(Keeper::kKeeperId, 1, body));
+    // The programs of its calls may ask others something for which those have to ask it, and so on.
+    EXPECT_NE(0u, busy->Send(Keeper::kKeeperId, 1, ""));
+  });
+  EXPECT_TRUE(Eventually([] { return keeper.Count() == kPeers * kSmall + kLarge + 1; }))
+      << keeper.Count();
+  EXPECT_TRUE(Call(*Connect(), kNothing));
+  keeper.Answer();
+  sender.join();
+  RawClient::Reply reply;
+  for (const auto& client : idle) EXPECT_TRUE(client->Receive(&reply));
 }
 
 TEST_F(RpcStrangers, OneOfTwoPathsIsDead) {
@@ -230,7 +294,7 @@ TEST_F(RpcStrangers, CallsThatWaitForAThread) {
   } cases[] = {
       {10'000, 0, 2000, false},
       {10'000, 0, 2000, true},
-      {40, 1 << 20, 4, false},
+      {20, MaxMsgLenExtended - 1, 17, false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.calls << " calls of " << c.length << " bytes");
@@ -266,15 +330,15 @@ TEST_F(RpcStrangers, CallsThatWaitForAThread) {
 TEST_F(RpcStrangers, LargeCallsOfMany) {
   ASSERT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
   gate.Close();
-  std::vector<std::unique_ptr<RawClient>> clients(14);
+  std::vector<std::unique_ptr<RawClient>> clients(36);
   for (auto& client : clients) client = Connect();
   std::thread sender([&] {
     const std::string body(MaxMsgLenExtended - 1, 'x');
     for (const auto& client : clients) EXPECT_NE(0u, client->Send(Gate::kGateId, 1, body));
   });
-  EXPECT_TRUE(Eventually([] { return CallsInProgress() > 7; }));
+  EXPECT_TRUE(Eventually([] { return CallsInProgress() > 30; }));
   sleep(1);
-  EXPECT_GE(9, CallsInProgress());
+  EXPECT_GE(32, CallsInProgress());
   EXPECT_TRUE(Call(*Connect(), kNothing)) << "small calls are still taken";
   gate.Open();
   sender.join();
@@ -392,7 +456,8 @@ TEST_F(RpcStrangers, DataOfPatientCallersIsNotAwaitedForEver) {
 }
 
 TEST_F(RpcStrangers, FramesThatNeverEnd) {
-  constexpr int kLarge = 20;
+  constexpr int kLarge = 33;  // one more than there is memory for
+  clk::TestTime time;
   const RpcHeader header = FirstRequest(kNothing);
   std::vector<std::unique_ptr<RawClient>> clients;
   for (int i = 0; i < kLarge; ++i) {
@@ -400,14 +465,30 @@ TEST_F(RpcStrangers, FramesThatNeverEnd) {
     ASSERT_TRUE(clients[i]->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
     usleep(1000);  // keeps the order
   }
-  char byte;
-  EXPECT_FALSE(clients.front()->Read(&byte, 1));
-  // The last client can still finish its frame.
+  // Whoever is slow keeps the connection for a while, even if others have to wait. Then the oldest
+  // has to go.
   std::string rest(MaxMsgLenExtended - 1 - strlen("the beginning"), '\0');
   rest[0] = static_cast<char>(ComputeXor("the beginning", strlen("the beginning")));
-  ASSERT_TRUE(clients.back()->Write(rest));
   RawClient::Reply reply;
-  EXPECT_TRUE(clients.back()->Receive(&reply));
+  time.Advance(5000);
+  ASSERT_TRUE(clients[1]->Write(rest));
+  EXPECT_TRUE(clients[1]->Receive(&reply));
+  clients.push_back(Connect());
+  ASSERT_TRUE(clients.back()->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
+  std::atomic<bool> served{false};
+  std::thread last([&] {
+    RawClient::Reply reply;
+    served = clients.back()->Write(rest) && clients.back()->Receive(&reply);
+  });
+  EXPECT_TRUE(Eventually([&] {
+    time.Advance(500);
+    return served.load();
+  }));
+  last.join();
+  char byte;
+  EXPECT_FALSE(clients.front()->Read(&byte, 1));
+  ASSERT_TRUE(clients[2]->Write(rest));
+  EXPECT_TRUE(clients[2]->Receive(&reply)) << "only one had to go";
 }
 
 TEST_F(RpcStrangers, ManyConnectionsInTurn) {

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -12,6 +15,19 @@
 
 namespace vexa::fs {
 namespace {
+
+// As on hosts that allow no shared memory, or not this much.
+TEST(StartupDeathTest, OnlyCProgramsNeedSharedMemory) {
+  test::MakeHome();
+  VexClientInitParams params;
+  params.memPoolSize = INT_MAX;
+  EXPECT_EXIT(exit(initWithParams(params, 1)), testing::ExitedWithCode(0), "shmem init of");
+  *clientInitParams = params;
+  g_skipCoreSiteXml = true;
+  EXPECT_EXIT(exit(init({})), testing::ExitedWithCode(ENOMEM), "shmem init of");
+  *clientInitParams = {};
+  g_skipCoreSiteXml = false;
+}
 
 TEST(Startup, WithOptionsOfItsOwnTheCoreSiteFileTellsTheDefaultCluster) {
   const std::string home = test::MakeHome(), site = home + "/hadoop/hadoop-9/etc/hadoop";

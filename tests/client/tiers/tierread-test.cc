@@ -156,6 +156,19 @@ TEST_P(TierReadTest, AnyRangeOfAnyFile) {
   }
 }
 
+// Servers tell of a stretch without data by naming none of its clusters, while more follow.
+TEST_P(TierReadTest, ALongHole) {
+  content_.assign(9'300'000, '\0');
+  file_ = test::NewFile(*client_, {.chunkSize = 1 << 24});
+  for (const size_t start : {0, 9'000'000}) {
+    const std::string bytes = test::SomeBytes(300'000);
+    content_.replace(start, bytes.size(), bytes);
+    test::Store(*client_, file_.get(), start, bytes);
+  }
+  Offload(0);
+  for (const uint64_t start : {0, 200'000, 5'000'000, 8'800'000}) ExpectRight(start, 400'000);
+}
+
 TEST_P(TierReadTest, EveryWayLeadsToTheData) {
   const struct {
     const char* what;

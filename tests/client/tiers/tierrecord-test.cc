@@ -231,8 +231,8 @@ TEST(TierRecord, RepliesThatCantBeRight) {
          block.set_clen(kTierBlock + 1);
        },
        EPROTO, EPROTO},
-      {"more, but none", [](Replies* r) { r->scan.clear_clusters(), r->scan.set_hasmore(true); },
-       EPROTO, EPROTO},
+      {"none in the window, but behind it",
+       [](Replies* r) { r->scan.clear_clusters(), r->scan.set_hasmore(true); }, 0, 0},
       {"few locations", [](Replies* r) { r->locations.mutable_vcdlocationinfo()->RemoveLast(); },
        EPROTO, EPROTO},
       {"no such token",

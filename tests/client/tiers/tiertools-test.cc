@@ -298,6 +298,12 @@ TEST_F(TierToolsTest, LocalDataAsLongAsThereIsSome) {
   EXPECT_EQ(TierOp(*client_, args).status, zuve::HAS_LOCAL_DATA);
   cluster_->Order("offload " + fid + " 0");
   EXPECT_EQ(TierOp(*client_, args).status, zuve::NO_LOCAL_DATA);
+  cluster_->Order("tier scan 1");
+  EXPECT_EQ(TierOp(*client_, args).status, zuve::NO_LOCAL_DATA) << "the answers come in pieces";
+  cluster_->Order("offload " + fid + " 2");
+  EXPECT_EQ(TierOp(*client_, args).status, zuve::HAS_LOCAL_DATA);
+  cluster_->Order("offload " + fid + " 0");
+  cluster_->Order("tier scan 1000");
   // For a mirror, a second scan tells what the gateway has to know, whatever an open with given
   // servers has left in the cache.
   const auto scans = [&] {
@@ -312,6 +318,9 @@ TEST_F(TierToolsTest, LocalDataAsLongAsThereIsSome) {
                     .procedure = zuve::VolumeLookupProc,
                     .merge = mirror.SerializePartialAsString()});
   EXPECT_EQ(scans(), 2 * plain);
+  cluster_->Order("tier scan 1");
+  EXPECT_EQ(TierOp(*client_, args).status, zuve::NO_LOCAL_DATA);
+  cluster_->Order("tier scan 1000");
   cluster_->Order("recall " + fid);
   EXPECT_EQ(TierOp(*client_, args).status, zuve::HAS_LOCAL_DATA);
 }
@@ -321,12 +330,15 @@ TEST_F(TierToolsTest, PiecesWithoutLocalData) {
   const struct {
     const char* what;
     bool hasMore, hasBlocks, isMirror, isPresent, offloaded;
+    bool inPieces = false;  // the first one names a cluster without local data
   } cases[] = {
       {"nothing left", false, false, false, false, true},
       {"more follows", true, false, false, false, false},
       {"blocks left", false, true, false, false, false},
       {"mirror, not in the tier", false, false, true, false, true},
       {"mirror, still in the tier", false, false, true, true, false},
+      {"mirror, not in the tier, in pieces", false, false, true, false, true, true},
+      {"mirror, still in the tier, in pieces", false, false, true, true, false, true},
   };
   for (const auto& c : cases) {
     ScanFileClustersResponse left, all;
@@ -342,7 +354,13 @@ TEST_F(TierToolsTest, PiecesWithoutLocalData) {
     present.add_ispresent(c.isPresent);
     cluster_->Heal();
     test::Fault answer = {.program = FileServerProgramId, .procedure = FileClusterScanProc};
-    for (const ScanFileClustersResponse& reply : {left, all}) {
+    ScanFileClustersResponse piece;
+    piece.set_status(0);
+    piece.set_hasmore(true);
+    piece.add_clusters()->set_idx(4);
+    std::vector<ScanFileClustersResponse> replies = {left, all};
+    if (c.inPieces) replies = {piece, left, piece, all};
+    for (const ScanFileClustersResponse& reply : replies) {
       answer.body = reply.SerializeAsString();
       cluster_->Inject(answer);
     }

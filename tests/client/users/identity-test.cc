@@ -6,8 +6,10 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <thread>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -347,6 +349,24 @@ TEST_F(IdentityTest, AdministratorAllowsImpersonationByAFile) {
   EXPECT_EQ(ThreadUser(), nullptr);
   unsetenv("VEXA_IMPERSONATION_ENABLED");
   unsetenv("VEXA_HOME");
+}
+
+// Files may be closed by then, too.
+TEST(ThreadUserDeathTest, TheMainThreadHasItAtExit) {
+  const auto end = [] {
+    static std::weak_ptr<const Identity> user;
+    SetThreadUser(User({.uid = 7}));
+    user = ThreadUser();
+    atexit([] { _exit(!user.expired() && ThreadUser() == user.lock() ? 0 : 1); });
+    std::weak_ptr<const Identity> others;
+    std::thread([&others] {
+      SetThreadUser(User({.uid = 8}));
+      others = ThreadUser();
+    }).join();
+    if (!others.expired()) _exit(2);
+    exit(3);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

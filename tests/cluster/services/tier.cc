@@ -275,11 +275,13 @@ int Tier::Scan(const fs::ScanFileClustersRequest& request, fs::ScanFileClustersR
     response->set_vcdtokenexpirytime(InAnHour());
     return 0;
   }
-  const uint32_t most = std::min(count, clustersInScan_);
-  auto c = chunk->second.lower_bound(request.idx());
-  uint64_t end = request.idx();
-  for (; c != chunk->second.end() && response->clusters_size() < static_cast<int>(most); ++c) {
+  const uint64_t first = std::max(request.idx(), request.offset() / kCluster);
+  auto c = chunk->second.lower_bound(first);
+  uint64_t end = first;
+  for (; c != chunk->second.end() && response->clusters_size() < static_cast<int>(clustersInScan_);
+       ++c) {
     const auto& [index, cluster] = *c;
+    if (index - first >= count) break;
     auto* const told = response->add_clusters();
     told->set_idx(index);
     told->set_purged(cluster.purged);

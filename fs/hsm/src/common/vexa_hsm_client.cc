@@ -112,10 +112,9 @@ int VexaHSMClient::getDareKey(uint8_t* keyBuffer, uint32_t* keyBufferLength, hsm
   return getKey(HSM_KEY_TYPE_DARE, keyBuffer, keyBufferLength, source);
 }
 
-// Trying such a PIN again could lock the token.
-static bool IsPinRefused(CK_RV rv) {
-  return (rv >= CKR_PIN_INCORRECT && rv <= CKR_PIN_LOCKED) || rv == CKR_USER_PIN_NOT_INITIALIZED;
-}
+// Trying such a PIN again could lock the token. CKR_USER_PIN_NOT_INITIALIZED isn't among them: it
+// counts no attempt, and passes if another process was just logging in.
+static bool IsPinRefused(CK_RV rv) { return rv >= CKR_PIN_INCORRECT && rv <= CKR_PIN_LOCKED; }
 
 // Reads the key that seals the others from the token.
 int VexaHSMClient::getCoreKek(std::string* kek) {

@@ -157,8 +157,9 @@ void ApplyClientOptions(const VexClientInitParams& params) {
   }
 }
 
-// Starts memory and threads for file data.
-int StartFileData(const VexClientInitParams& params) {
+// Starts memory and threads for file data. `needsShmem`: it is an error if the host refuses shared
+// memory. Otherwise there are no shared pages then.
+int StartFileData(const VexClientInitParams& params, bool needsShmem) {
   g_raList.Start(params.maxRAThreads == 0 ? 16 : std::min(params.maxRAThreads, 64));
   static bool haveShmem = false;
   if (!haveShmem) {
@@ -167,10 +168,11 @@ int StartFileData(const VexClientInitParams& params) {
     if (err) {
       fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", sizes.pages, STRERROR(err),
               err);
-      return err;
+      if (needsShmem) return err;
+    } else {
+      if (sizes.largePoolPages > 0) largePagePool.Init(sizes.largePoolPages);
+      haveShmem = true;
     }
-    if (sizes.largePoolPages > 0) largePagePool.Init(sizes.largePoolPages);
-    haveShmem = true;
   }
   g_WriteQueue.Init(params.WriterThreads());
   return 0;
@@ -188,14 +190,14 @@ int AskDefaultCluster(const ZuveRequest& request) {
   return err;
 }
 
-int Start(const InitArgs& args, const VexClientInitParams& params) {
+int Start(const InitArgs& args, const VexClientInitParams& params, bool needsShmem) {
   if (const int err = WatchForks()) return err;
   if (!params.disableRdmaTransport) InitRdmaHelper(false);
   if (const int err = StartRpc(args, params)) return err;
   PublishStats();
   ApplyRpcOptions(params);
   ApplyClientOptions(params);
-  if (const int err = StartFileData(params)) return err;
+  if (const int err = StartFileData(params, needsShmem)) return err;
   UseTiers();
   if (EnvIs("VEXA_USE_ASYNC_DATA_PROCS", "1")) {
     if (const int err = VexaThreadPool::Init()) return err;
@@ -261,7 +263,7 @@ int init(const InitArgs& given) {
     if (args.numListenThreads == 0 && EnvNumber("VEXA_ENABLE_CLIENT_DEBUG_TOOL") == 1) {
       args.numListenThreads = 1;
     }
-    if (const int err = Start(args, *clientInitParams)) return err;
+    if (const int err = Start(args, *clientInitParams, true)) return err;
     ClientRegistry::Get().StartCleaner(CoreSite().staleClientCleanInt);
     return 0;
   });
@@ -275,7 +277,7 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads) {
     std::string coreSite;  // names the default cluster, but Java programs can do without it
     const bool haveCoreSite = GetCoreSiteXmlPath(nullptr, &coreSite) == 0;
     ccp = new FCClusterConfParser(nullptr, haveCoreSite, nullptr);
-    return Start({.numRpcThreads = numRpcThreads}, params);
+    return Start({.numRpcThreads = numRpcThreads}, params, false);
   });
 }
 

@@ -28,7 +28,7 @@ struct InitArgs {
 // After a failure the next call tries again, but doesn't start anything twice.
 int init(const InitArgs& args);
 // The same with ready options, for hosts with their own configuration. The core-site file, if there
-// is one, names the default cluster.
+// is one, names the default cluster. If the system refuses shared memory, these go on without.
 int initWithParams(const VexClientInitParams& params, int numRpcThreads);
 // Whether this process is a fork of one in which the library had started. The library's threads
 // only exist in that process, and may have held locks here, so requests would wait for ever.

@@ -200,7 +200,7 @@ VEXA_RPC_NATIVE(jbyteArray, getTicketFromContext)(JNIEnv* env, jclass, jlong bin
 // The address in the upper half, the port in the lower.
 VEXA_RPC_NATIVE(jlong, getIpPortFromBinding)(JNIEnv*, jclass, jlong handle) {
   if (!handle) return 0;
-  const RpcBinding& binding = *BindingOf(handle);
+  RpcBinding& binding = *BindingOf(handle);
   return static_cast<jlong>(uint64_t{binding.LowestPeerIp()} << 32 | binding.port());
 }
 

@@ -103,10 +103,15 @@ int AddScan(const ScanFileClustersResponse& scan, ClusterAccessInfo* info, uint3
             bool* isComplete) {
   *numOffloaded = 0;
   *isComplete = !scan.hasmore();
+  if (scan.clusters().empty()) {
+    // A reply that was cut holds at least one cluster, so the rest of the window is a hole. The
+    // token is only needed if there is no other.
+    *isComplete = true;
+    if (!info->clusters.empty()) return 0;
+  }
   const auto number = static_cast<uint32_t>(info->vcdTokens.size());
   info->vcdTokens.push_back(
       {.token = scan.vcdlocationtoken(), .expiryMs = scan.vcdtokenexpirytime()});
-  if (scan.hasmore() && scan.clusters().empty()) return EPROTO;
   for (const ScanFileClustersResponse::Cluster& msg : scan.clusters()) {
     if (msg.idx() < info->firstCluster + info->clusters.size()) return EPROTO;
     const uint64_t position = msg.idx() - info->firstCluster;

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/tiering_gateway_call.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/client/fileclient/cc/tiers/tierrecord.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
@@ -33,6 +34,14 @@ void Join(const OwnedBlocks& run, OwnedBlocks* last) {
   last->set_len(length);
 }
 
+// Finds the place of the next page. False when there is none, or after an error.
+bool GoOn(const OwnedBlocksPage& page, uint64_t* offset, int* err) {
+  if (!page.hasMore || page.next == 0) return false;
+  if (page.next <= *offset) *err = EPROTO;
+  *offset = page.next;
+  return *err == 0;
+}
+
 // For mirrors. `offloaded`: the gateway has none of the pieces that the file server lists.
 int AskGateway(VexClient& client, const Fid& fid, bool* offloaded) {
   int err = 0;
@@ -46,7 +55,10 @@ int AskGateway(VexClient& client, const Fid& fid, bool* offloaded) {
     err = GetOwnedBlockOffsets(client, {.fid = fid, .offset = offset}, &page);
     if (err) return err;
     *offloaded = !page.hasMore;
-    if (page.blocks.empty()) return 0;
+    if (page.blocks.empty()) {
+      if (!GoOn(page, &offset, &err)) return err;
+      continue;
+    }
 
     sorngateway::IsVcdPresentRequest request;
     sorngateway::IsVcdPresentResponse reply;
@@ -68,10 +80,7 @@ int AskGateway(VexClient& client, const Fid& fid, bool* offloaded) {
         return 0;
       }
     }
-    if (!page.hasMore) return 0;
-    const uint64_t next = page.blocks.back().offset() + page.blocks.back().len();
-    if (next <= offset) return EPROTO;
-    offset = next;
+    if (!GoOn(page, &offset, &err)) return err;
   }
 }
 
@@ -117,6 +126,10 @@ int GetOwnedBlockOffsets(VexClient& client, const OwnedBlocksQuery& query, Owned
       page->blocks.push_back(std::move(run));
     }
   }
+  if (end == 0 && !reply.clusters().empty()) {
+    end = (reply.clusters().rbegin()->idx() + 1) * kTierCluster;
+  }
+  page->next = end;
   page->hasMore = reply.hasmore();
   page->hasVcds = reply.hasvcds();
   if (reply.has_primaryfid()) page->primaryFid = reply.primaryfid();
@@ -125,7 +138,11 @@ int GetOwnedBlockOffsets(VexClient& client, const OwnedBlocksQuery& query, Owned
 
 int CompletelyOffloaded(VexClient& client, const Fid& fid, bool isMirror, LocalData* out) {
   OwnedBlocksPage page;
-  int err = GetOwnedBlockOffsets(client, {.fid = fid, .forOffload = true}, &page);
+  uint64_t offset = 0;
+  int err;
+  do {
+    err = GetOwnedBlockOffsets(client, {.fid = fid, .offset = offset, .forOffload = true}, &page);
+  } while (!err && page.blocks.empty() && GoOn(page, &offset, &err));
   if (!err) {
     out->offloaded = page.blocks.empty() && !page.hasMore;
     out->hasVcds = page.hasVcds;

@@ -34,6 +34,7 @@ struct OwnedBlocksQuery {
 struct OwnedBlocksPage {
   std::vector<OwnedBlocks> blocks;  // adjacent runs are joined, up to 16 MiB
   bool hasMore = false;
+  uint64_t next = 0;  // where the next page begins; 0 if this one names neither blocks nor clusters
   bool hasVcds = false;
   Fid primaryFid;  // if the server tells it
 };

@@ -1,17 +1,32 @@
 #include "fs/client/fileclient/cc/users/identity.h"
 
+#include <unistd.h>
+
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
 
 namespace vexa::fs {
 
-static thread_local IdentityRef threadUser;
+static thread_local IdentityRef* threadUser = nullptr;  // made by the first SetThreadUser
 
-IdentityRef ThreadUser() { return threadUser; }
+// The main thread keeps its user until the process ends: static objects and atexit handlers may
+// still close files, after its variables are gone.
+struct FreeThreadUser {
+  ~FreeThreadUser() {
+    if (gettid() != getpid()) delete std::exchange(threadUser, nullptr);
+  }
+};
+
+IdentityRef ThreadUser() { return threadUser ? *threadUser : nullptr; }
 
 IdentityRef SetThreadUser(IdentityRef user) {
-  threadUser.swap(user);
+  if (!threadUser) {
+    if (!user) return nullptr;
+    static thread_local const FreeThreadUser atEnd;
+    threadUser = new IdentityRef;
+  }
+  threadUser->swap(user);
   return user;
 }
 

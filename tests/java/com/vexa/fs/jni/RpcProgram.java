@@ -85,7 +85,7 @@ public class RpcProgram {
   static void bindings(int port) {
     byte[][] ips = {{10, 0, 0, 2}, {10, 0, 0, 1}};
     long binding = RpcNative.createBindingForIps(ips, 80, null, 1);
-    check(RpcNative.getIpPortFromBinding(binding) == ((10L << 24) + 1 << 32) + 80, "address");
+    check(RpcNative.getIpPortFromBinding(binding) == ((10L << 24) + 2 << 32) + 80, "address");
     check(binding == RpcNative.createBindingForIps2(ips, 80, null, 1, 0), "the same binding");
     RpcNative.doNotTimeout(binding);
     RpcNative.setAllowImpersonation(binding);
