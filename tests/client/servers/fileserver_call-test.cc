@@ -22,6 +22,7 @@
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/dispatch.h"
+#include "fs/rpc/rpcheader.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
@@ -263,6 +264,30 @@ TEST_F(FileServerCallTest, MirrorsNeedNoMaster) {
                 isMirror ? 0u : 1u);
     }
   }
+}
+
+// A clock may be wrong, or a server's key. Other clients may be fine with the same server.
+TEST_F(FileServerCallTest, WhoRefusesATicketHasNotFailed) {
+  test::FastTime time;
+  client_->mountMode().Set(true);
+  for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+    for (const bool update : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "road " << road << ", update " << update);
+      cluster_->Inject({.program = FileServerProgramId, .times = -1, .reject = RejectAuthFailed});
+      cluster_->Log();
+      AttrOp op(client_->GetRootFid(), update);
+      EXPECT_EQ(Call(*client_, &op, road), ErrInvalidTicket);
+      EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), size_t{kHardTries});
+      EXPECT_TRUE(cluster_->Requests(ZuveProgramId, zuve::ContainerOnFileServerFailProc).empty());
+      cluster_->Heal();
+    }
+    cluster_->Inject(
+        {.server = "fs0", .program = FileServerProgramId, .times = -1, .reject = RejectAuthFailed});
+    AttrOp op(client_->GetRootFid(), false);
+    EXPECT_EQ(Call(*client_, &op, road), 0);  // another copy
+    cluster_->Heal();
+  }
+  client_->mountMode().Set(false);
 }
 
 // No call may go on waiting for ever: see ClientRegistry::DestroyUnused.
