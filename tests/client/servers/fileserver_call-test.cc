@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <deque>
 #include <thread>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -16,12 +17,14 @@
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/common/clock.h"
 #include "fs/common/stats.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/dispatch.h"
+#include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcheader.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
@@ -288,6 +291,64 @@ TEST_F(FileServerCallTest, WhoRefusesATicketHasNotFailed) {
     cluster_->Heal();
   }
   client_->mountMode().Set(false);
+}
+
+// The others wait for the answer that the first one gets.
+TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
+  constexpr int kRequests = 3000;
+  constexpr int kHour = 3'600'000;
+  test::FastTime time;
+  RpcBinding::timeoutSeconds_ = 30;
+  const Fid root = client_->GetRootFid();
+  client_->mountMode().Set(true);
+  const struct {
+    const char* what;
+    test::Fault fault;
+    bool masterDies;
+  } cases[] = {
+      {"a location", {.procedure = zuve::ContainerLookupProc, .holdMs = kHour}, false},
+      {"a report", {.procedure = zuve::ContainerOnFileServerFailProc, .holdMs = kHour}, true},
+      {"a new master", {.procedure = 9999}, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    test::Fault fault = c.fault;
+    fault.program = ZuveProgramId;
+    fault.times = -1;
+    cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
+    client_->cidCache().ResetCidCacheEntry(root.cid);
+    if (c.masterDies) {
+      EXPECT_TRUE(client_->cidCache().GetBinding(root.cid, true));
+      cluster_->Order("elections 0");
+      cluster_->Stop("fs0");
+    }
+    cluster_->Inject(fault);
+    cluster_->Log();
+    std::deque<AttrOp> ops;
+    std::atomic<int> succeeded{0};
+    for (int i = 0; i < kRequests; ++i) {
+      ops.emplace_back(root, c.masterDies || i % 2)
+          .Start(
+              *client_,
+              [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) += err == 0; },
+              &succeeded);
+    }
+    EXPECT_TRUE(cluster_->AwaitRequests(1, ZuveProgramId, 0));
+    // Meanwhile those that don't wait for ever end.
+    AttrOp soft(root, true);
+    soft.changeRoute = [](CallRoute* r) { r->forceSoftMount = true; };
+    EXPECT_NE(Call(*client_, &soft, kFromThread), 0);
+    EXPECT_LT(WorkerPool::Threads(), 100);
+    EXPECT_EQ(succeeded, 0);
+
+    cluster_->Heal();
+    cluster_->Order("elections 1");
+    EXPECT_TRUE(test::Eventually([&] { return succeeded == kRequests; })) << succeeded;
+    cluster_->Start("fs0");
+  }
+  client_->mountMode().Set(false);
+  RpcBinding::timeoutSeconds_ = 300;
+  cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
 }
 
 // No call may go on waiting for ever: see ClientRegistry::DestroyUnused.
