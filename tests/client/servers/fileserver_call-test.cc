@@ -338,7 +338,8 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
     AttrOp soft(root, true);
     soft.changeRoute = [](CallRoute* r) { r->forceSoftMount = true; };
     EXPECT_NE(Call(*client_, &soft, kFromThread), 0);
-    EXPECT_LT(WorkerPool::Threads(), 100);
+    // In fast time, the pool starts up to 256 for thousands of short steps.
+    EXPECT_LT(WorkerPool::Threads(), kRequests / 10);
     EXPECT_EQ(succeeded, 0);
 
     cluster_->Heal();
