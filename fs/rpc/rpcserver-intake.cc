@@ -306,7 +306,9 @@ bool FrameReader::AcceptReplyHeader() {
   if (hdr_.program_proc() >> 16 == ReservedProgramId) {
     const uint16_t why = static_cast<uint16_t>(hdr_.program_proc());
     if (why == RejectAuthFailed || why == RejectAuthRetry) {
-      // The peer would refuse everything that we send on this binding, so all of its calls end.
+      // The peer would refuse everything that we send on this binding, so all of its calls end. The
+      // next ones use the ticket that the user has by then.
+      binding->RenewTicket();
       binding->CloseAllConnections(
           why == RejectAuthRetry && !socket_.server.isBrenn() ? ErrServerBusy : ErrInvalidTicket);
       return false;

@@ -100,6 +100,19 @@ void Cluster::AddOrders() {
                 Stop(server);
                 return "";
               });
+  orders_.Add("restart NAME [OTHER]",
+              "a server restarts on another port, or two servers on each other's",
+              [this](std::istream& words, Orders::Lines*) -> std::string {
+                std::string name, otherName;
+                words >> name >> otherName;
+                Server* const server = Find(name);
+                Server* const other = Find(otherName);
+                if (!server) return "no server " + name;
+                Stop(server);
+                if (other) Stop(other);
+                server->Move(other);
+                return Start(server) && (!other || Start(other)) ? "" : strerror(errno);
+              });
   orders_.Add("rdma NAME close|refuse|accept|badkey",
               "closes a server's RDMA connections, refuses new ones or not, or damages its keys",
               [this](std::istream& words, Orders::Lines*) -> std::string {
@@ -116,6 +129,13 @@ void Cluster::AddOrders() {
                 words >> path >> name >> seconds;
                 const std::optional<Person> person = store_.users.Find(name);
                 return person && WriteTicket(path, *person, seconds) ? "" : "no ticket for " + name;
+              });
+  orders_.Add("clock SECONDS", "the servers' clock is ahead, so tickets end earlier",
+              [this](std::istream& words, Orders::Lines*) {
+                int64_t seconds = 0;
+                words >> seconds;
+                secrets_->SetClock(seconds);
+                return "";
               });
   orders_.Add("renew", "the session keys of all clients", [this](std::istream&, Orders::Lines*) {
     secrets_->RenewAll();
@@ -139,8 +159,8 @@ bool Cluster::Start() {
 bool Cluster::Start(Server* server) {
   if (!server->Start()) return false;
   store_.places.SetHost(server->name(), server->port(), true);
-  return !server->name().starts_with("fs") ||
-         server->rdma().Start(server->port(), store_.places.FindHost(server->name()).id);
+  server->SetId(store_.places.FindHost(server->name()).id);
+  return !server->name().starts_with("fs") || server->rdma().Start(server->port(), server->id());
 }
 
 void Cluster::Stop(Server* server) {

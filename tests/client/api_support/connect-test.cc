@@ -12,12 +12,14 @@
 
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::fs {
 namespace {
@@ -257,6 +259,42 @@ TEST_F(ConnectTest, CleanerTakesWhatNobodyUses) {
   EXPECT_EQ(connectCluster("local", {}, &err), used);
   ReleaseClient(used);
   ReleaseClient(used, WhenUnused::kPurge);
+}
+
+// The default cluster is asked for users whom this machine doesn't know. When it is away, their
+// numbers have to do.
+TEST_F(ConnectTest, OtherClustersWorkWithoutTheDefaultOne) {
+  const test::LocalCluster other({"--name=other"});
+  cluster_->Introduce(other);
+  int err = 0;
+  VexClient* const usual = connectCluster("local", {}, &err);
+  VexClient* const client = connectCluster("other", {}, &err);
+  ASSERT_TRUE(usual && client) << err;
+  cluster_->Order("user eve 77000 5");
+  EXPECT_EQ(apiCommonGetUserName(77000), "eve");
+
+  test::FastTime time;
+  uint32_t uid = 77001;
+  for (const bool isSilent : {false, true}) {
+    if (isSilent) cluster_->Inject({.program = ZuveProgramId, .times = -1, .holdMs = 3'600'000});
+    for (const char* const zuve : {"zuve0", "zuve1", "zuve2"}) {
+      if (!isSilent) cluster_->Stop(zuve);
+    }
+    for (const int64_t atMostMs : {60'000, 5'000}) {  // it isn't asked again soon
+      const int64_t beganMs = test::SkippedMs();
+      EXPECT_EQ(apiCommonGetUserName(uid), std::to_string(uid));
+      EXPECT_LT(test::SkippedMs() - beganMs, atMostMs) << isSilent;
+      ++uid;
+    }
+    cluster_->Heal();
+    for (const char* const zuve : {"zuve0", "zuve1", "zuve2"}) cluster_->Start(zuve);
+    cluster_->Order("user adam" + std::to_string(uid) + " " + std::to_string(uid) + " 5");
+    EXPECT_TRUE(test::Eventually(
+        [&] { return apiCommonGetUserName(uid) == "adam" + std::to_string(uid); }));
+    ++uid;
+  }
+  ReleaseClient(client, WhenUnused::kPurge);
+  ReleaseClient(usual, WhenUnused::kPurge);
 }
 
 // Last, as most programs end without disconnecting.

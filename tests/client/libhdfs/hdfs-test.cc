@@ -23,8 +23,10 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcbinding.h"
 #include "tests/support/cluster.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -331,6 +333,69 @@ TEST_F(HdfsTest, AFileIsWholeWhateverServerStops) {
     found.resize(size);
     EXPECT_TRUE(found == content);
     EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+  }
+}
+
+// A master dies while many files are written, and it takes some time until there is another one.
+TEST_F(HdfsTest, NoByteIsLostWhileMastersChange) {
+  constexpr size_t kFiles = 48;
+  const std::string content = test::SomeBytes(1 << 20);
+  const auto half = static_cast<tSize>(content.size() / 2);
+  test::FastTime time;
+  for (const std::string what :
+       {"the ZUVE is busy", "an election", "a new port", "swapped ports"}) {
+    SCOPED_TRACE(what);
+    const std::string master = what == "an election" ? "fs1" : "fs0";  // the former one died
+    const std::string dir = "/masters/" + std::to_string(what.size()) + "/";
+    std::vector<hdfsFile> files;
+    for (size_t i = 0; i < kFiles; ++i) {
+      files.push_back(hdfsOpenFile(fs_, (dir + std::to_string(i)).c_str(), O_WRONLY, 0, 0, 0));
+      ASSERT_NE(files[i], nullptr);
+      ASSERT_EQ(hdfsWrite(fs_, files[i], content.data(), half), half);
+    }
+    cluster_->Log();
+    uint16_t awaited = zuve::ContainerLookupProc;
+    const bool isBack = what.ends_with("port") || what.ends_with("ports");
+    if (isBack) {
+      cluster_->Order("restart " + master + (what == "a new port" ? "" : " fs1"));
+    } else if (what == "an election") {
+      cluster_->Order("elections 0");
+      cluster_->Stop(master);
+    } else {
+      awaited = zuve::ContainerOnFileServerFailProc;
+      cluster_->Inject(
+          {.program = ZuveProgramId, .procedure = awaited, .times = -1, .status = ErrServerRetry});
+      cluster_->Stop(master);
+    }
+    std::atomic<size_t> stored{0};
+    std::vector<std::thread> writers;
+    for (const hdfsFile file : files) {
+      writers.emplace_back([&, file] {
+        const bool wrote = hdfsWrite(fs_, file, &content[content.size() / 2], half) == half;
+        stored += (hdfsCloseFile(fs_, file) == 0) && wrote;
+      });
+    }
+    if (!isBack) {
+      EXPECT_TRUE(cluster_->AwaitRequests(8, ZuveProgramId, awaited));
+      cluster_->Heal();
+      cluster_->Order("elections 1");
+    }
+    for (std::thread& writer : writers) writer.join();
+    EXPECT_EQ(stored, kFiles);
+    cluster_->Start(master);
+
+    for (size_t i = 0; i < kFiles; ++i) {
+      const hdfsFile file = hdfsOpenFile(fs_, (dir + std::to_string(i)).c_str(), O_RDONLY, 0, 0, 0);
+      ASSERT_NE(file, nullptr);
+      std::string found(content.size() + half, '\0');
+      size_t size = 0;
+      for (tSize n; size <= content.size() && (n = hdfsRead(fs_, file, &found[size], half)) > 0;) {
+        size += static_cast<size_t>(n);
+      }
+      found.resize(size);
+      EXPECT_TRUE(found == content) << i;
+      EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+    }
   }
 }
 

@@ -178,6 +178,7 @@ struct World {
   std::set<int> dead;
   int zuveErr = 0;
   bool missesNobody = false;  // the ZUVE takes no server for dead
+  int busyReports = 0;        // so many reports come at a bad time
   int reports = 0;
   std::function<void()> whileAsked;
 };
@@ -215,6 +216,7 @@ class TestCache : public CidCache {
     std::lock_guard lock(world_->mtx);
     ++world_->reports;
     if (world_->zuveErr) return world_->zuveErr;
+    if (world_->busyReports > 0) return --world_->busyReports, ErrServerRetry;
     World::Container& c = world_->containers[static_cast<uint32_t>(request->containerid())];
     const int failed = request->fileserver().port() - kFirstPort;
     if (world_->missesNobody || (!world_->dead.contains(failed) && c.master == failed)) {
@@ -355,6 +357,37 @@ TEST_F(CidCacheTest, WritersEndWhenTheZuveRefuses) {
   world.zuveErr = EACCES;
   EXPECT_EQ(cache.ServerFor(9, true), -EACCES);
   EXPECT_EQ(cache.ServerFor(9), 2);
+}
+
+TEST_F(CidCacheTest, WritersWaitWhileTheZuveIsBusy) {
+  cache.mode.Set(true);
+  world.containers[9] = {.servers = {1, 2}, .master = 1};
+  cache.RemoveServer(9, cache.GetBinding(9, true).serverId, false);
+  world.dead = {1};
+  world.busyReports = 5;
+  EXPECT_EQ(cache.ServerFor(9, true), 2);
+  EXPECT_EQ(world.reports, 6);
+}
+
+TEST_F(CidCacheTest, WritersWaitForTheNextMaster) {
+  world.containers[8] = {.servers = {1}, .snapshotOf = 5};
+  world.containers[9] = {.servers = {1, 2}, .master = 1};
+  const ServerChoice former = cache.GetBinding(9, true);
+  world.dead = {1, 2};
+  EXPECT_EQ(cache.ReportNodeFailure(9, former), 0);
+  world.containers[9].asked = 0;
+  EXPECT_EQ(cache.ServerFor(9), 2);  // readers needn't wait
+  EXPECT_EQ(world.containers[9].asked, 0);
+  EXPECT_EQ(cache.ServerFor(9, true), -ENODEV);
+
+  cache.mode.Set(true);
+  world.whileAsked = [&] {
+    std::lock_guard lock(world.mtx);
+    if (world.containers[9].asked == 5) world.containers[9].master = 2;
+  };
+  EXPECT_EQ(cache.ServerFor(9, true), 2);
+  EXPECT_EQ(world.containers[9].asked, 6);
+  EXPECT_EQ(cache.ServerFor(8, true), -ENODEV);  // a snapshot never gets one
 }
 
 TEST_F(CidCacheTest, LocationsExpireAndTheOldestMakeRoom) {

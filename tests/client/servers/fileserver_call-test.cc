@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <deque>
 #include <thread>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -16,12 +17,15 @@
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/common/clock.h"
 #include "fs/common/stats.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/dispatch.h"
+#include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpcheader.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
@@ -263,6 +267,89 @@ TEST_F(FileServerCallTest, MirrorsNeedNoMaster) {
                 isMirror ? 0u : 1u);
     }
   }
+}
+
+// A clock may be wrong, or a server's key. Other clients may be fine with the same server.
+TEST_F(FileServerCallTest, WhoRefusesATicketHasNotFailed) {
+  test::FastTime time;
+  client_->mountMode().Set(true);
+  for (const Road road : {kWaits, kFromThread, kFromQueue}) {
+    for (const bool update : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "road " << road << ", update " << update);
+      cluster_->Inject({.program = FileServerProgramId, .times = -1, .reject = RejectAuthFailed});
+      cluster_->Log();
+      AttrOp op(client_->GetRootFid(), update);
+      EXPECT_EQ(Call(*client_, &op, road), ErrInvalidTicket);
+      EXPECT_EQ(cluster_->Requests(FileServerProgramId).size(), size_t{kHardTries});
+      EXPECT_TRUE(cluster_->Requests(ZuveProgramId, zuve::ContainerOnFileServerFailProc).empty());
+      cluster_->Heal();
+    }
+    cluster_->Inject(
+        {.server = "fs0", .program = FileServerProgramId, .times = -1, .reject = RejectAuthFailed});
+    AttrOp op(client_->GetRootFid(), false);
+    EXPECT_EQ(Call(*client_, &op, road), 0);  // another copy
+    cluster_->Heal();
+  }
+  client_->mountMode().Set(false);
+}
+
+// The others wait for the answer that the first one gets.
+TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
+  constexpr int kRequests = 3000;
+  constexpr int kHour = 3'600'000;
+  test::FastTime time;
+  RpcBinding::timeoutSeconds_ = 30;
+  const Fid root = client_->GetRootFid();
+  client_->mountMode().Set(true);
+  const struct {
+    const char* what;
+    test::Fault fault;
+    bool masterDies;
+  } cases[] = {
+      {"a location", {.procedure = zuve::ContainerLookupProc, .holdMs = kHour}, false},
+      {"a report", {.procedure = zuve::ContainerOnFileServerFailProc, .holdMs = kHour}, true},
+      {"a new master", {.procedure = 9999}, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    test::Fault fault = c.fault;
+    fault.program = ZuveProgramId;
+    fault.times = -1;
+    cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
+    client_->cidCache().ResetCidCacheEntry(root.cid);
+    if (c.masterDies) {
+      EXPECT_TRUE(client_->cidCache().GetBinding(root.cid, true));
+      cluster_->Order("elections 0");
+      cluster_->Stop("fs0");
+    }
+    cluster_->Inject(fault);
+    cluster_->Log();
+    std::deque<AttrOp> ops;
+    std::atomic<int> succeeded{0};
+    for (int i = 0; i < kRequests; ++i) {
+      ops.emplace_back(root, c.masterDies || i % 2)
+          .Start(
+              *client_,
+              [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) += err == 0; },
+              &succeeded);
+    }
+    EXPECT_TRUE(cluster_->AwaitRequests(1, ZuveProgramId, 0));
+    // Meanwhile those that don't wait for ever end.
+    AttrOp soft(root, true);
+    soft.changeRoute = [](CallRoute* r) { r->forceSoftMount = true; };
+    EXPECT_NE(Call(*client_, &soft, kFromThread), 0);
+    // In fast time, the pool starts up to 256 for thousands of short steps.
+    EXPECT_LT(WorkerPool::Threads(), kRequests / 10);
+    EXPECT_EQ(succeeded, 0);
+
+    cluster_->Heal();
+    cluster_->Order("elections 1");
+    EXPECT_TRUE(test::Eventually([&] { return succeeded == kRequests; })) << succeeded;
+    cluster_->Start("fs0");
+  }
+  client_->mountMode().Set(false);
+  RpcBinding::timeoutSeconds_ = 300;
+  cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
 }
 
 // No call may go on waiting for ever: see ClientRegistry::DestroyUnused.

@@ -72,6 +72,15 @@ const Row kRows[] = {
     {"no ticket", LostUpdate(ErrNoTicket), Hard(0), "done 20020; tries 0"},
     {"no ticket", Update(ErrNoTicket), Soft(0), "done 20020; tries 0"},
 
+    {"refused", LostRead(ErrInvalidTicket), Hard(0), "again (20021) in 1000, mark; tries 1"},
+    {"refused", LostUpdate(ErrInvalidTicket), Hard(9), "again (20021) in 1000; tries 9"},
+    {"refused", LostUpdate(ErrInvalidTicket), Soft(2), "done 20021; tries 3"},
+    {"refused", LostUpdate(ErrInvalidTicket), {.refused = 9, .hard = true}, "done 20021; tries 0"},
+    {"refused",
+     BufferedWrite(ErrInvalidTicket),
+     {.refused = 9, .hard = true},
+     "again (20021) in 1000; tries 1"},
+
     {"server away", LostRead(ETIMEDOUT), Soft(0), "again (11) in 1000, remove server; tries 1"},
     {"server away", LostRead(ETIMEDOUT), Soft(1), "again (11) in 1000, remove server; tries 2"},
     {"server away", LostRead(ETIMEDOUT), Soft(2), "done 11, remove server; tries 3"},

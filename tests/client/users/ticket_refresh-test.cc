@@ -9,6 +9,8 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/users/vexasso.h"
 #include "fs/common/clock.h"
@@ -59,6 +61,29 @@ class TicketRefresh : public testing::Test {
   static test::LocalCluster* cluster_;
 };
 test::LocalCluster* TicketRefresh::cluster_ = nullptr;
+
+// The servers' clock is ahead of ours.
+TEST_F(TicketRefresh, ANewTicketReplacesARefusedOneAtOnce) {
+  Issue(Ticket(), "50");
+  clk::TestTime time;
+  time.SkipSleeps();
+  int err = 0;
+  VexClient* const client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  VexClntFileAttr attr;
+  EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
+  cluster_->Order("clock 100000");
+  for (const char* const server : {"fs0", "fs1"}) {
+    cluster_->Stop(server);
+    cluster_->Start(server);
+  }
+  EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), ErrInvalidTicket);
+  Issue(Ticket(), "50", 1'000'000);
+  EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
+  EXPECT_FALSE(cluster_->Complaints().empty());
+  cluster_->Order("clock 0");
+  ReleaseClient(client, WhenUnused::kPurge);
+}
 
 TEST_F(TicketRefresh, NewGroupsUnderTraffic) {
   Issue(Ticket(), "50");

@@ -71,7 +71,8 @@ bool DescribeContainer(const Places& places, uint32_t id, fs::zuve::ContainerInf
         if (host.name != name || host.reported != dead) continue;
         DescribeServer(host, info->add_aservers());
         if (dead) DescribeServer(host, info->add_unreachableservers());
-        if (name == container->servers.front()) DescribeServer(host, info->mutable_mserver());
+        const bool isMaster = container->hasMaster && name == container->servers.front();
+        if (isMaster) DescribeServer(host, info->mutable_mserver());
       }
     }
   }

@@ -76,7 +76,7 @@ int Places::Admit(const std::string& server, uint32_t container, bool change) co
   const std::vector<std::string>& servers = found->second.servers;
   if (std::find(servers.begin(), servers.end(), server) == servers.end()) return ENODEV;
   if (!change) return 0;
-  if (servers.front() != server) return ESRCH;
+  if (!found->second.hasMaster || servers.front() != server) return ESRCH;
   return container >= kFirstSnapshotContainer ? EROFS : 0;
 }
 
@@ -122,16 +122,29 @@ bool Places::ReplaceMaster(uint32_t container) {
   fs::WriteLock lock(mutex_);
   const auto found = containers_.find(container);
   if (found == containers_.end()) return false;
-  std::vector<std::string>& servers = found->second.servers;
-  Host& master = hosts_[servers.front()];
-  if (master.running) return true;
-  master.reported = true;
-  for (std::string& name : servers) {
+  Container& place = found->second;
+  Host& master = hosts_[place.servers.front()];
+  if (place.hasMaster && master.running) return true;
+  if (!master.running) master.reported = true;
+  if (holdsElections_) place.hasMaster = false;
+  return holdsElections_ || Elect(&place);
+}
+
+bool Places::Elect(Container* container) {
+  for (std::string& name : container->servers) {
     if (!hosts_[name].running) continue;
-    std::swap(servers.front(), name);
-    return true;
+    std::swap(container->servers.front(), name);
+    return container->hasMaster = true;
   }
   return false;
+}
+
+void Places::HoldElections(bool hold) {
+  fs::WriteLock lock(mutex_);
+  holdsElections_ = hold;
+  for (auto& [id, container] : containers_) {
+    if (!hold && !container.hasMaster) Elect(&container);
+  }
 }
 
 bool Places::Move(uint32_t container, const std::vector<std::string>& servers) {
@@ -139,6 +152,7 @@ bool Places::Move(uint32_t container, const std::vector<std::string>& servers) {
   const auto found = containers_.find(container);
   if (found == containers_.end() || servers.empty()) return false;
   found->second.servers = servers;
+  found->second.hasMaster = true;
   return true;
 }
 

@@ -26,6 +26,7 @@ struct Container {
   uint32_t id = 0;
   uint32_t volume = 0;
   std::vector<std::string> servers;  // the master first
+  bool hasMaster = true;             // false: the first one was it, and is dead
   uint32_t snapshotOf = 0;           // a snapshot's: the container that it shows
   uint32_t snapshot = 0;             // the snapshot's id
 };
@@ -76,6 +77,8 @@ class Places {
   // Handles a client's report that the container's master is dead. If it is, a living replica takes
   // over; false when there is none.
   bool ReplaceMaster(uint32_t container) VEXA_EXCLUDES(mutex_);
+  // Until HoldElections(false), containers whose master is reported as dead have none.
+  void HoldElections(bool hold) VEXA_EXCLUDES(mutex_);
 
   // The host has no id when the name is unknown.
   Host FindHost(const std::string& name) const VEXA_EXCLUDES(mutex_);
@@ -87,6 +90,9 @@ class Places {
   uint32_t AddSnapshot(uint32_t container, uint32_t snapshot) VEXA_EXCLUDES(mutex_);
 
  private:
+  // Puts a living server first; false when there is none.
+  bool Elect(Container* container) VEXA_REQUIRES(mutex_);
+
   mutable fs::SharedMutex mutex_;
   std::map<std::string, Host> hosts_ VEXA_GUARDED_BY(mutex_);
   std::map<uint32_t, Volume> volumes_ VEXA_GUARDED_BY(mutex_);
@@ -95,6 +101,7 @@ class Places {
   uint32_t nextContainer_ VEXA_GUARDED_BY(mutex_) = 2049;
   uint32_t nextSnapshot_ VEXA_GUARDED_BY(mutex_) = kFirstSnapshotContainer;  // of both kinds of ids
   uint32_t turn_ VEXA_GUARDED_BY(mutex_) = 0;
+  bool holdsElections_ VEXA_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace vexa::cluster

@@ -34,6 +34,13 @@ void Store::AddOrders(Orders* orders) {
                 const std::vector<std::string> names{std::istream_iterator<std::string>(words), {}};
                 return places.Move(container, names) ? "" : "no such container";
               });
+  orders->Add("elections 0|1", "0: containers whose master dies have none until 1",
+              [this](std::istream& words, Orders::Lines*) {
+                bool allowed = true;
+                words >> allowed;
+                places.HoldElections(!allowed);
+                return "";
+              });
   orders->Add("user NAME UID GID...", "one more user", [this](std::istream& words, Orders::Lines*) {
     Person person;
     words >> person.name >> person.uid;

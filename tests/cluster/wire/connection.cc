@@ -232,6 +232,7 @@ std::string Connection::Head(const fs::RpcHeader& request, const Reply& reply, i
   header.set_callid(request.callid());
   header.set_request(false);
   header.set_connid(request.connid());
+  header.set_myid(server_->id());
   if (reply.byRdma) header.set_hasrdmapayload(true);
   server_->rdma().Tell(client_, &header);
   const std::string_view body = reply.reject ? std::string_view() : reply.body;

@@ -87,7 +87,7 @@ int Secrets::OpenTicket(std::string_view sealed, fs::Ticket* ticket) const {
                     descriptor.keytype() < fs::ServerKeyTypeMax &&
                     Open(ServerKey(descriptor.keytype()), sealed.substr(1 + length), &plain) &&
                     ticket->ParseFromString(plain) &&
-                    ticket->expirytime() >= static_cast<uint64_t>(time(nullptr));
+                    ticket->expirytime() >= static_cast<uint64_t>(time(nullptr) + aheadSecs_);
   return good ? 0 : kRejectUser;
 }
 

@@ -1,6 +1,7 @@
 // The keys of a cluster with sealing, the tickets made with them, and the clients' session keys.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -46,6 +47,8 @@ class Secrets {
   fs::TicketAndKey Issue(const Person& person, fs::ServerKeyType type, int64_t seconds) const;
   // Returns 0, or the code of the rejection for the sender.
   int OpenTicket(std::string_view sealed, fs::Ticket* ticket) const;
+  // From now on, the servers' clock is ahead by so much, and tickets end earlier.
+  void SetClock(int64_t aheadSecs) { aheadSecs_ = aheadSecs; }
 
   // The setting with the key of key files and ticket files, and a line of a ticket file.
   std::string KeyFileSetting() const;
@@ -60,6 +63,7 @@ class Secrets {
  private:
   std::string serverKeys_[fs::ServerKeyTypeMax];
   const std::string keyFileHalf_;  // 16 bytes; the key is these twice
+  std::atomic<int64_t> aheadSecs_{0};
 
   fs::Mutex mutex_;
   std::vector<std::shared_ptr<SessionKeys>> sessions_ VEXA_GUARDED_BY(mutex_);

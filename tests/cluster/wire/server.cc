@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <random>
+#include <utility>
 
 #include "tests/cluster/wire/connection.h"
 
@@ -83,6 +84,18 @@ void Server::Stop() {
   }
   for (Peer& peer : peers) peer.connection->Shut();
   for (Peer& peer : peers) peer.thread.join();
+}
+
+void Server::Move(Server* other) {
+  if (other) {
+    std::swap(port_, other->port_);
+    std::swap(keeper_, other->keeper_);
+    return;
+  }
+  const int former = std::exchange(keeper_, -1);
+  port_ = 0;
+  KeepPort();
+  close(former);  // only then, so that it isn't the same one
 }
 
 void Server::Accept() {

@@ -40,8 +40,11 @@ class Server {
   Server& operator=(const Server&) = delete;
 
   const std::string& name() const { return name_; }
-  // Doesn't change when the server is stopped and started again.
+  // Doesn't change when the server is stopped and started again, unless it moves meanwhile.
   uint16_t port() const { return port_; }
+  // By which clients recognise it.
+  uint64_t id() const { return id_; }
+  void SetId(uint64_t id) { id_ = id; }
   bool running() const { return running_; }
   Backstage& backstage() const { return *backstage_; }
   Rdma& rdma() { return rdma_; }
@@ -54,6 +57,9 @@ class Server {
   bool Start();
   // Returns after all requests have been answered.
   void Stop();
+  // A stopped server will start on another port: that of `other`, which gets this one's, or a new
+  // one.
+  void Move(Server* other);
 
  private:
   struct Peer {
@@ -71,6 +77,7 @@ class Server {
   Backstage* const backstage_;
   std::map<int, Program*> programs_;
   uint16_t port_;
+  std::atomic<uint64_t> id_{0};
   int keeper_ = -1;  // never listens, but reserves the port while the server is stopped
   int listener_ = -1;
   std::atomic<bool> running_{false};

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/api_support/startup.h"
 
+#include <google/protobuf/message_lite.h>
 #include <pthread.h>
 #include <strings.h>
 #include <unistd.h>
@@ -11,9 +12,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <memory>
 
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/config/conf_paths.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
@@ -178,16 +181,69 @@ int StartFileData(const VexClientInitParams& params, bool needsShmem) {
   return 0;
 }
 
-// For users whom this machine doesn't know. Only called after the library has started.
+// A question about a user, for the default cluster. Its caller may stop waiting before it ends.
+struct UserQuestion {
+  static inline std::atomic<int> abandoned{0};  // those without a caller
+
+  explicit UserQuestion(const ZuveRequest& from)
+      : ask(from), request(from.request->New()), reply(from.reply->New()) {
+    request->CheckTypeAndMergeFrom(*from.request);
+    ask.request = request.get();
+    ask.reply = reply.get();
+  }
+
+  int Ask() const {
+    const MachineUsersOnly noCircle;
+    const SoftTries soft;
+    const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
+    if (!cluster) return ENOENT;
+    int err = 0;
+    VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
+    if (!client) return EAGAIN;
+    err = client->zuve().Call(ask);
+    ReleaseClient(client);
+    return err;
+  }
+
+  ZuveRequest ask;
+  const std::unique_ptr<MessageLite> request;
+  const std::unique_ptr<MessageLite> reply;
+  Mutex mtx;
+  CondVar ended;
+  bool hasEnded VEXA_GUARDED_BY(mtx) = false;
+  bool isAbandoned VEXA_GUARDED_BY(mtx) = false;
+  int err VEXA_GUARDED_BY(mtx) = EAGAIN;
+};
+
+// For users whom this machine doesn't know. Only called after the library has started. The default
+// cluster may be away while the program works with another one, which mustn't wait for it.
 int AskDefaultCluster(const ZuveRequest& request) {
-  const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
-  if (!cluster) return ENOENT;
-  int err = 0;
-  VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
-  if (!client) return err;
-  err = client->zuve().Call(request);
-  ReleaseClient(client);
-  return err;
+  constexpr int64_t kPatienceMs = 10'000, kAwayMs = 30'000;
+  static std::atomic<int64_t> awayUntilMs{0};
+  if (clk::MonoMs() < awayUntilMs || UserQuestion::abandoned > 0) return EAGAIN;
+
+  const auto question = std::make_shared<UserQuestion>(request);
+  const int64_t giveUpMs = clk::MonoMs() + kPatienceMs;
+  AsyncTaskExecutor::Run([question] {
+    const int err = question->Ask();
+    MutexLock lock(question->mtx);
+    question->err = err;
+    question->hasEnded = true;
+    if (question->isAbandoned) --UserQuestion::abandoned;
+    question->ended.NotifyAll();
+  });
+  MutexLock lock(question->mtx);
+  while (!question->hasEnded && clk::MonoMs() < giveUpMs) {
+    question->ended.WaitUntil(question->mtx, giveUpMs);
+  }
+  if (question->err == EAGAIN) awayUntilMs = clk::MonoMs() + kAwayMs;
+  if (question->hasEnded) {
+    request.reply->CheckTypeAndMergeFrom(*question->reply);
+  } else {
+    question->isAbandoned = true;
+    ++UserQuestion::abandoned;
+  }
+  return question->err;
 }
 
 int Start(const InitArgs& args, const VexClientInitParams& params, bool needsShmem) {

@@ -103,7 +103,7 @@ int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
   if (err && !knowsBetter) {
     TRACE(Cidcache, ERROR, "ReportNodeFailure failed for server: %s, error %s(%d) for cid %u",
           peer.c_str(), STRERROR(err), err, cid);
-    return err;
+    return err == ErrServerRetry ? EAGAIN : err;
   }
   if (!knowsBetter && !reply.has_container()) {
     TRACE(Cidcache, ERROR, "ReportNodeFailure: cid: %u, server: %s, no container info from zuve",

@@ -196,6 +196,12 @@ bool CidCache::LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const {
   return std::any_of(state.replicas.begin(), state.replicas.begin() + state.numReplicas, isCurrent);
 }
 
+bool CidCache::AwaitsMaster(uint32_t cid) {
+  const CidCacheEntry* const entry = Find(cid);
+  return entry && entry->state.master.server == 0 && !entry->noDelete && !entry->isSnap &&
+         !entry->isMirror;
+}
+
 CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int* err) {
   for (bool asked = false;;) {
     CidCacheEntry* const entry = Find(cid);
@@ -293,7 +299,8 @@ bool CidCache::AddLocation(uint32_t cid, const Location& location, const InfoOpt
     return false;
   }
   entry->isMirror = entry->isMirror && options.isMirror;
-  if (options.onMasterFailover) entry->state.onMasterFailover = true;
+  // Without a master, the other copies go on serving readers.
+  if (options.onMasterFailover && entry->state.master.server) entry->state.onMasterFailover = true;
   if (options.srcClusterName) entry->srcCluster = options.srcClusterName;
   if (options.allowImpersonation) {
     for (int i = 0; i < entry->state.numReplicas; ++i) {

@@ -186,6 +186,11 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
   cid = ServedAs(cid);
   if (const ServerChoice known = QuickBinding(cid, isUpdate)) return known;
   const SoftTries soft(forceSoftMount);
+  const auto pause = [cid](int tries, bool hard) {
+    const int secs = ZuveBackoffSecs(tries % 15 + 1, hard);
+    TRACE(Cidcache, INFO, "No server for cid %u, try %d, next one in %d s", cid, tries, secs);
+    clk::SleepMs(secs * 1000);
+  };
   for (int tries = 0;; ++tries) {
     const bool hard = mountMode_->IsHard();
     if (!hard && tries >= kSoftTries) return {.err = ENODEV};
@@ -194,6 +199,11 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
       MutexLock lock(cidMtx_);
       int err = 0;
       CidCacheEntry* const entry = GetEntry(cid, isUpdate, &err);
+      if (!entry && hard && AwaitsMaster(cid)) {
+        lock.Unlock();
+        pause(tries, hard);
+        continue;
+      }
       if (!entry) {
         TRACE(Cidcache, INFO, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
               cid);
@@ -228,9 +238,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
           return {.err = err};
       }
     } else {
-      const int secs = ZuveBackoffSecs(tries % 15 + 1, hard);
-      TRACE(Cidcache, INFO, "No server for cid %u, try %d, next one in %d s", cid, tries, secs);
-      clk::SleepMs(secs * 1000);
+      pause(tries, hard);
     }
   }
 }

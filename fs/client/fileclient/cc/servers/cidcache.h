@@ -235,6 +235,9 @@ class CidCache {
   void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
   void MakeRoom() VEXA_REQUIRES(cidMtx_);
   bool LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const VEXA_REQUIRES(cidMtx_);
+  // Whether the container has lost its master and will get another one. Snapshots and mirrors never
+  // have one.
+  bool AwaitsMaster(uint32_t cid) VEXA_REQUIRES(cidMtx_);
   // The container's entry, which is looked up if necessary; null with an errno. Releases the lock
   // while it asks the ZUVE or waits for another thread that does.
   CidCacheEntry* GetEntry(uint32_t cid, bool needsMaster, int* err) VEXA_REQUIRES(cidMtx_);

@@ -3,6 +3,8 @@
 #include <google/protobuf/message_lite.h>
 
 #include <cerrno>
+#include <compare>
+#include <map>
 #include <optional>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -15,6 +17,33 @@
 #include "fs/proto/fileserver_procs.h"
 
 namespace vexa::fs {
+
+// Something that the ZUVE has to be asked or told. That can take long, so of all asynchronous
+// requests with the same question only the first one keeps a thread; its answer is for all.
+struct ZuveQuestion {
+  const VexClient* client;
+  uint32_t cid;
+  ServerIdx failed;  // this server has failed; 0: which one can be used?
+  int replica;
+  bool isUpdate, needsMaster;
+  bool soft, forceSoftMount, hard;  // how long the first one goes on asking
+
+  auto operator<=>(const ZuveQuestion&) const = default;
+};
+
+struct ZuveAnswer {
+  WaitList given;
+  ServerChoice server;
+  bool needsMaster = false;
+};
+
+static Mutex questionsMtx;
+
+static std::map<ZuveQuestion, std::shared_ptr<ZuveAnswer>>& Questions()
+    VEXA_REQUIRES(questionsMtx) {
+  static auto& questions = *new std::map<ZuveQuestion, std::shared_ptr<ZuveAnswer>>;
+  return questions;
+}
 
 // One request and its tries: Run, then for each try FindServer, Send, Judge, GoOn. An operation
 // keeps the object for its next calls.
@@ -35,10 +64,18 @@ class FileServerCall : public ServerSteps<FileServerCall> {
   void Send(int);
   void Answered(int rpcError);
   void Judge(int rpcError);
+  void Reported(int result);
   void GoOn(int);
   void Done(int err);
 
+  // kStep gets the result of `ask`, which may wait for the ZUVE.
+  template <void (FileServerCall::*kStep)(int err)>
+  void DoAskZuve(ServerIdx failed, int (FileServerCall::*ask)());
+  template <void (FileServerCall::*kStep)(int err)>
+  void TakeAnswer(int err);
+
   int AskForServer();
+  int ReportServer();
   bool IsServedByAny();
   Verdict NoServer();
   int Aim();
@@ -63,6 +100,7 @@ class FileServerCall : public ServerSteps<FileServerCall> {
   int64_t sentNs_ = 0;  // see RequestTrace
   ServerReply outcome_;
   Verdict verdict_;
+  std::shared_ptr<ZuveAnswer> answer_;
 };
 
 // ---- The steps
@@ -110,7 +148,7 @@ void FileServerCall::FindServer(int) {
     }
   }
   if (server_.err != EINPROGRESS) return Send(0);
-  DoAsk<&FileServerCall::Send>([this] { return AskForServer(); });
+  DoAskZuve<&FileServerCall::Send>(0, &FileServerCall::AskForServer);
 }
 
 void FileServerCall::Send(int) {
@@ -138,10 +176,16 @@ void FileServerCall::Judge(int rpcError) {
     verdict_ = Mend();
     return 0;
   };
-  if (verdict_.repair == Repair::kReportServer || verdict_.repair == Repair::kRefreshTable) {
-    return DoAsk<&FileServerCall::GoOn>(repair);
+  if (verdict_.repair == Repair::kReportServer) {
+    return DoAskZuve<&FileServerCall::Reported>(server_.serverId, &FileServerCall::ReportServer);
   }
+  if (verdict_.repair == Repair::kRefreshTable) return DoAsk<&FileServerCall::GoOn>(repair);
   GoOn(repair());
+}
+
+void FileServerCall::Reported(int result) {
+  verdict_ = JudgeReport(outcome_, result, &tries_);
+  GoOn(0);
 }
 
 void FileServerCall::GoOn(int) {
@@ -150,6 +194,44 @@ void FileServerCall::GoOn(int) {
 }
 
 void FileServerCall::Done(int err) { Complete(op_ ? op_->Finish(client(), err) : err); }
+
+template <void (FileServerCall::*kStep)(int err)>
+void FileServerCall::DoAskZuve(ServerIdx failed, int (FileServerCall::*ask)()) {
+  if (waits()) return DoAsk<kStep>([this, ask] { return (this->*ask)(); });
+  const ZuveQuestion question = {.client = &client(),
+                                 .cid = route_.fid.cid,
+                                 .failed = failed,
+                                 .replica = route_.replica,
+                                 .isUpdate = route_.isUpdate,
+                                 .needsMaster = needsMaster_,
+                                 .soft = soft(),
+                                 .forceSoftMount = route_.forceSoftMount,
+                                 .hard = tries_.hard};
+  MutexLock lock(questionsMtx);
+  const auto [place, isFirst] = Questions().try_emplace(question);
+  if (isFirst) place->second = std::make_shared<ZuveAnswer>();
+  answer_ = place->second;
+  if (!isFirst) {
+    return DoWaitIn<&FileServerCall::TakeAnswer<kStep>>(&answer_->given, questionsMtx);
+  }
+  lock.Unlock();
+  DoAsk<kStep>([this, ask, question] {
+    const int result = (this->*ask)();
+    answer_->server = server_;
+    answer_->needsMaster = needsMaster_;
+    MutexLock lock(questionsMtx);
+    Questions().erase(question);
+    answer_->given.WakeAll(result);
+    return result;
+  });
+}
+
+template <void (FileServerCall::*kStep)(int err)>
+void FileServerCall::TakeAnswer(int err) {
+  server_ = answer_->server;
+  needsMaster_ = answer_->needsMaster;
+  (this->*kStep)(err);
+}
 
 // ---- What they do
 
@@ -176,6 +258,10 @@ int FileServerCall::AskForServer() {
   }
   server_ = cidCache.GetBinding(cid, needsMaster_, route_.forceSoftMount);
   return 0;
+}
+
+int FileServerCall::ReportServer() {
+  return client().cidCache().ReportNodeFailure(route_.fid.cid, server_);
 }
 
 Verdict FileServerCall::NoServer() {
@@ -293,11 +379,10 @@ Verdict FileServerCall::Mend() {
     case Repair::kDropContainer:
       cidCache.RemoveEntryForCid(route_.fid.cid);
       break;
-    case Repair::kReportServer:
-      return JudgeReport(outcome_, cidCache.ReportNodeFailure(route_.fid.cid, server_), &tries_);
     case Repair::kRefreshTable:
       if (route_.refreshTable(route_.table) != 0) return {.error = verdict_.error};
       break;
+    case Repair::kReportServer:  // done by then
     case Repair::kNone:
       break;
   }

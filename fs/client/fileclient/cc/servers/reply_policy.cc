@@ -77,6 +77,14 @@ Verdict JudgeLackOfRoom(int err, const ServerReply& reply, Tries* tries) {
   return Again(err, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
 }
 
+// For a server that is well, but doesn't accept the ticket: a clock may be wrong, or a newer ticket
+// on its way. Only data that would be lost waits for that without limit.
+Verdict JudgeRefusedTicket(const ServerReply& reply, Tries* tries) {
+  const bool isLast = ++tries->refused >= kHardTries && !reply.hasOnlyCopy;
+  if (isLast || !CountTry(tries, kStay)) return Done(ErrInvalidTicket);
+  return Again(ErrInvalidTicket, Seconds(1), reply.isUpdate ? Repair::kNone : Repair::kMarkEnodev);
+}
+
 // Whether the request or its answer was lost, or the master says that it isn't the master.
 bool ServerFailed(const ServerReply& reply) {
   const auto saysNotMaster = [&](int err) {
@@ -94,6 +102,7 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
   if (err == 0 || FatalError(err)) return Done(err);
   if (err == ENOSYS) return JudgeUnknownProcedure(reply, tries);
   if (IsOutOfRoom(reply.rpcError)) return JudgeLackOfRoom(err, reply, tries);
+  if (reply.rpcError == ErrInvalidTicket) return JudgeRefusedTicket(reply, tries);
   if (ServerFailed(reply)) {
     if (reply.isUpdate) return {.error = err, .repair = Repair::kReportServer};
     Verdict verdict = Done(EAGAIN);

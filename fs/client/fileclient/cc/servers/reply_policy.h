@@ -29,6 +29,7 @@ struct Tries {
   int count = 0;
   int fallbacks = 0;  // tries after which the client fell back to something older
   int unsealed = 0;   // tries that were refused because they weren't sealed
+  int refused = 0;    // ... because of the ticket
   bool hard = false;  // the mount mode, but false for a request that forces soft tries
 
   int Max() const { return MaxTries(hard); }
