@@ -84,6 +84,7 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   uint32_t retry_ = 0;                 // tells that wait from earlier ones
   ListLink<FeedBuffer> fetcherLink_;   // in the fetcher's list for its state
   ListLink<FeedBuffer> hasDataLink_;   // it may have rows, or an error, for Poll
+  ListLink<FeedBuffer> endMarkLink_;   // Poll has to report its end
 
  private:
   class Follower;  // decodes its rows, on the thread that fetches them

@@ -242,7 +242,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // Scanners that aren't needed any more, to be released after the lock.
   using Released = std::vector<std::shared_ptr<Scanner>>;
   FeedBuffer* FindFeed(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
-  void ForgetPrefix(const FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void Forget(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void EnablePolling(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void DisablePolling(FeedBuffer* feed, Released* released) VEXA_REQUIRES(listenerMtx_);
 
@@ -354,15 +354,15 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   size_t curBufferMemoryInUse_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // also reserved for replies
   LinkedList<FeedBuffer, &FeedBuffer::hasDataLink_> hasData_ VEXA_GUARDED_BY(listenerMtx_);
 
-  // Errors and ends of partitions that polls have to report, oldest first. kEndMark: the partition
-  // has no more messages yet.
-  static constexpr int kEndMark = -1;
+  // Errors of partitions that polls have to report, oldest first.
   static constexpr size_t kMostFeedsWithError = 100;
   struct FeedWithError {
     TopicFeedRef feed;
     int err;
   };
   std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
+  // Partitions that have no more messages yet, which polls have to report, too.
+  LinkedList<FeedBuffer, &FeedBuffer::endMarkLink_> endMarks_ VEXA_GUARDED_BY(listenerMtx_);
 
   TopicWatchRef listWatch_ VEXA_GUARDED_BY(listenerMtx_);
   TopicWatchRef patternWatch_ VEXA_GUARDED_BY(listenerMtx_);
