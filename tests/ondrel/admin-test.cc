@@ -330,7 +330,7 @@ TEST_F(AdminTest, Topics) {
   TopicFeedStatInfo info;
   ASSERT_EQ(admin_->StatTopicFeed(t, 4, true, &info), 0);
   EXPECT_EQ(info.feedid(), 4u);
-  EXPECT_EQ(info.maxseq(), -1);
+  EXPECT_FALSE(info.has_maxseq());
   EXPECT_EQ(admin_->StatTopicFeed(t, 4, false, &info), 0);
 
   ASSERT_EQ(admin_->DeleteTopic(t), 0);

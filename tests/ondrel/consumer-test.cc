@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/regions.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
@@ -19,11 +21,15 @@
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/rowfmt/rowcol.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/dbfilters.pb.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::test {
 namespace {
@@ -381,6 +387,201 @@ TEST_F(ConsumerTest, LatestMissesNothingNew) {
   Send("apple", 3, 5);
   Send("apricot", 0, 5);
   Expect(10);
+}
+
+// A server tells news of a partition once. If that answer gets lost, an older one, which calls the
+// partition quiet, may still be on its way.
+TEST_F(ConsumerTest, NewsGetsLost) {
+  clk::TestTime time;
+  constexpr int kFetch = MessageFetchProc;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = 4}, nullptr), 0);
+  MessageFetchResponse failed, isNew;
+  failed.set_status(EIO);
+  isNew.set_status(0);
+  isNew.set_isnewlistener(true);
+  for (const MessageFetchResponse& answer : {failed, isNew}) {
+    Open();
+    OndrelTopicFeed feed(path_, "t", 2, false), other(path_, "t", 3, false);  // in one tablet
+    ASSERT_EQ(consumer_->SubscribeFeeds({&feed, &other}, ListenerImpl::REPLACE), 0);
+    read_["t/2"] = 0;
+    Expect(static_cast<int>(sent_["t/2"]));
+    ASSERT_TRUE(BecomesQuiet(&time));
+
+    // With the next message, it asks for further news, for the message, and for more.
+    cluster_->Inject({.program = OndrelServerProgramId,
+                      .procedure = kFetch,
+                      .body = answer.SerializeAsString()});
+    const int late = cluster_->Inject(
+        {.program = OndrelServerProgramId, .procedure = kFetch, .skip = 1, .delayMs = 600'000});
+    cluster_->Log();
+    Send("t", 2, 1);
+    Expect(1);
+    ASSERT_TRUE(cluster_->AwaitRequests(3, OndrelServerProgramId, kFetch));
+    Send("t", 2, 1);
+    ASSERT_TRUE(cluster_->AwaitRequests(4, OndrelServerProgramId, kFetch));
+    cluster_->Heal(late);
+    Expect(1, 15'000);
+    EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  }
+}
+
+// Until a server has answered for news again, nothing becomes quiet. With many partitions, it has
+// to answer at once.
+TEST_F(ConsumerTest, NewsOfManyPartitionsGetsLost) {
+  clk::TestTime time;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = 300}, nullptr), 0);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  ASSERT_TRUE(BecomesQuiet(&time));
+  cluster_->Inject(
+      {.program = OndrelServerProgramId, .procedure = MessageFetchProc, .status = EIO});
+  cluster_->Log();
+  Send("t", 7, 1);
+  Expect(1);
+  EXPECT_TRUE(Eventually([&] {
+    const auto all = cluster_->Requests(OndrelServerProgramId, MessageFetchProc);
+    return std::any_of(all.begin(), all.end(), [](const Request& request) {
+      const auto fetch = request.As<MessageFetchRequest>();
+      return fetch.isnotificationrpc() && !fetch.canwait();
+    });
+  }));
+  EXPECT_TRUE(BecomesQuiet(&time));
+}
+
+// Other copies of a partition may be nearer, but only the master follows new messages.
+TEST_F(ConsumerTest, AsksTheMaster) {
+  clk::TestTime time;
+  CreateTopic("t");
+  Send("t", 0, 1);
+  Arena arena(ArenaDbg::TagMisc);
+  const InodeRef stream = TableTest::Open();
+  TabletRef tablet;
+  ASSERT_EQ(Table::Of(*stream).tablets().GetTabletEntry(
+                OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1), &tablet),
+            0);
+  const uint32_t cid = tablet->fid_.cid;
+  CidCache& places = client_->cidCache();
+  zuve::ContainerLookupResponse place;
+  ASSERT_EQ(places.getContainerInfo({cid}, &place), 0);
+  ASSERT_EQ(place.containers(0).aservers_size(), 2);
+  place.mutable_containers(0)->mutable_aservers()->SwapElements(0, 1);
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::ContainerLookupProc,
+                    .body = place.SerializeAsString()});
+  places.RemoveEntryForCid(cid);
+  ASSERT_TRUE(places.GetBinding(cid, true));
+
+  Open();
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feed}, ListenerImpl::REPLACE), 0);
+  Expect(1);
+  EXPECT_TRUE(BecomesQuiet(&time));
+}
+
+// While a server is away, its partitions keep a few threads.
+TEST_F(ConsumerTest, ManyPartitionsOfASilentServer) {
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = 2000}, nullptr), 0);
+  Send("t", 1, 1);
+  for (const char* const group : {"", "g"}) {
+    const auto calls = std::make_shared<Rebalances>();
+    calls->onCall = [&] {
+      if (calls->Take().back() == "-") return;
+      cluster_->Inject({.program = DBServerProgramId, .times = -1, .holdMs = 600'000});
+    };
+    config_.groupId_ = group;
+    Open();
+    ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, calls), 0);
+    ExpectNothing();  // members of a group get their partitions in a poll
+    int most = 0;
+    {
+      const FastTime fast;  // further threads come with time
+      for (int i = 0; i < 100; ++i) {
+        usleep(10'000);
+        most = std::max(most, WorkerPool::Threads());
+      }
+    }
+    EXPECT_LT(most, 300) << group;
+    calls->onCall = nullptr;
+    cluster_->Heal();
+    read_["t/1"] = 0;
+    Expect(1);
+    EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  }
+}
+
+// ---- Ends of partitions
+
+// Returns how many messages came, and adds the partitions that have ended.
+static int PollOnce(ListenerImpl* consumer, std::multiset<std::string>* ends) {
+  int count = 0;
+  ListenerResultSet results(consumer->config());
+  EXPECT_EQ(consumer->Poll(&results, 1), 0);
+  for (const ListenerResultSetFeed* const feed : results.Reported()) {
+    EXPECT_EQ(feed->error(), 0);
+    for (uint32_t i = 0; i < feed->getMessageCount(); ++i) {
+      if (feed->GetMsgOffset(i) == -1001) {
+        ends->insert(NameOf(*feed->topicFeed()));
+      } else {
+        ++count;
+      }
+    }
+  }
+  return count;
+}
+
+// A server may answer that it has found nothing yet, and where to go on.
+TEST_F(ConsumerTest, GapsAreNotTheEnd) {
+  config_.negativeOffsetOnEof_ = true;
+  CreateTopic("t");
+  for (int i = 0; i < 3; ++i) SendValue("t", 0, std::string(100'000, 'v'));
+  Arena arena(ArenaDbg::TagMisc);
+  MessageFetchResponse gap;
+  gap.set_status(0);
+  gap.add_responses()->set_status(0);
+  gap.mutable_responses(0)->set_nextkey(
+      std::string(OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1, 2, false).view()));
+  // The scan that finds the server gets the first message. The next request goes on after the
+  // second one, as if that had expired. Then come a request for news, and one that gets no further.
+  for (const int skip : {0, 1}) {
+    cluster_->Inject({.program = OndrelServerProgramId,
+                      .procedure = MessageFetchProc,
+                      .skip = skip,
+                      .apply = false,
+                      .body = gap.SerializeAsString()});
+  }
+  Open();
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feed}, ListenerImpl::REPLACE), 0);
+  std::multiset<std::string> ends;
+  int count = 0;
+  EXPECT_TRUE(Eventually([&] {
+    count += PollOnce(consumer_, &ends);
+    return !ends.empty();
+  }));
+  EXPECT_EQ(count, 2);
+}
+
+TEST_F(ConsumerTest, EachPartitionHasOneEnd) {
+  config_.negativeOffsetOnEof_ = true;
+  constexpr size_t kFeeds = 150;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = kFeeds}, nullptr), 0);
+  Open();
+  cluster_->Log();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  ASSERT_TRUE(cluster_->AwaitRequests(kFeeds, DBServerProgramId, ScanProc));
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  for (int i = 0; i < 3; ++i) {
+    std::vector<int64_t> offsets{0};
+    EXPECT_EQ(consumer_->Seek({&feed}, &offsets), 0);
+    ASSERT_TRUE(
+        cluster_->AwaitRequests(kFeeds + 1 + static_cast<size_t>(i), DBServerProgramId, ScanProc));
+  }
+  std::multiset<std::string> ends;
+  EXPECT_TRUE(Eventually([&] {
+    PollOnce(consumer_, &ends);
+    return std::set(ends.begin(), ends.end()).size() == kFeeds;
+  }));
+  EXPECT_EQ(ends.size(), kFeeds);
 }
 
 TEST_F(ConsumerTest, WakeupsAndTheEnd) {

@@ -88,8 +88,13 @@ TEST_F(OndrelRpcTest, AnEmptyPartitionIsNotAnUnknownOne) {
   EXPECT_EQ(seq, -1);
   TopicFeedStatResponse nothing;
   nothing.set_status(0);
-  Answer(TopicFeedStatProc, nothing);
-  EXPECT_EQ(FindLastSeqNum(stream.get(), "t", 0, 1, &seq), EAGAIN);
+  for (const int64_t last : {-1, 9}) {
+    // The tablet with the partition's end has none of its messages. Another one may have some.
+    Answer(TopicFeedStatProc, nothing);
+    Answer(TopicFeedStatProc, last == -1 ? nothing : Stat(0, last, nullptr));
+    EXPECT_EQ(FindLastSeqNum(stream.get(), "t", 0, 1, &seq), 0);
+    EXPECT_EQ(seq, last);
+  }
   EXPECT_EQ(FindLastSeqNum(stream.get(), "t", 0, 0, &seq), ENOENT);
   Refuse<TopicFeedStatResponse>(TopicFeedStatProc, EACCES);
   EXPECT_EQ(FindLastSeqNum(stream.get(), "t", 0, 1, &seq), EACCES);

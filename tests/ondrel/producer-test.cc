@@ -22,8 +22,10 @@
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/messagerow.h"
+#include "fs/proto/dbserver_procs.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/storedmessages.h"
 #include "tests/support/streamtest.h"
 
@@ -212,6 +214,22 @@ TEST_F(ProducerTest, ErrorsArePositive) {
   int64_t last = 0;
   EXPECT_EQ(FindLastSeqNum(stream.get(), "t", 0, 1, &last), ENOENT);
   cluster_->Heal(fault);
+}
+
+// Only the tablet that describes the topics is stale, and stays so.
+TEST_F(ProducerTest, TopicsThatAreAlwaysStale) {
+  CreateStream(name_, 1);
+  OndrelProducer* const producer = Open();
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  Sent sent(&feed, "", "v");
+  const FastTime fast;
+  const int fault = cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = GetProc, .times = -1, .status = ESTALE});
+  EXPECT_EQ(sent.Send(producer), ESTALE);
+  cluster_->Heal(fault);
+  EXPECT_EQ(sent.Send(producer), 0);
+  EXPECT_EQ(producer->Close(), 0);
+  EXPECT_EQ(sent.err, 0);
 }
 
 TEST_F(ProducerTest, FollowsItsTopic) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -18,6 +19,8 @@
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/common/clock.h"
 #include "fs/common/mutex.h"
+#include "fs/proto/dbserver_procs.h"
+#include "fs/proto/programs.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::test {
@@ -131,6 +134,22 @@ class ConsumerTest : public StreamClientTest {
     fs::ListenerResultSet results(config_);
     EXPECT_EQ(consumer_->Poll(&results, static_cast<uint64_t>(ms)), 0);
     EXPECT_TRUE(results.Reported().empty());
+  }
+  // Waits until it asks for no more messages, because servers will tell it of new ones.
+  bool BecomesQuiet(fs::clk::TestTime* time) {
+    for (int tries = 0; tries < 50; ++tries) {
+      cluster_->Log();
+      for (int i = 0; i < 40; ++i) {  // it asks each second at least
+        time->Advance(100);
+        ExpectNothing(0);
+        usleep(10'000);
+      }
+      if (cluster_->Requests(fs::OndrelServerProgramId, fs::MessageFetchProc).empty() &&
+          cluster_->Requests(fs::DBServerProgramId, fs::ScanProc).empty()) {
+        return true;
+      }
+    }
+    return false;
   }
   std::set<std::string> Assigned() {
     std::vector<fs::TopicFeedRef> feeds;

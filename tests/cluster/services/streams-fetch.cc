@@ -17,7 +17,7 @@ static void Name(const std::pair<fs::Fid, std::string>& feed,
 
 int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request,
                         fs::MessageFetchResponse* response, Reply* reply) {
-  if (request.requests().empty()) return Notify(request, response, reply);
+  if (request.requests().empty()) return Notify(call, request, response, reply);
   const User user(request.creds());
   std::string payload;
   bool isSealed = false;
@@ -29,7 +29,9 @@ int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request
     // Read before the scan, which may miss messages that arrive during it.
     const int64_t end = table ? store_.feeds.Next(table->fid, prefix.view()) : 0;
     fs::ScanResponse* const told = response->add_responses();
-    int status = places_.Admit(call.server, one.tablet().cid(), false);
+    // Only the master follows new messages, but a snapshot has none.
+    const bool isSnapshot = one.tablet().cid() >= kFirstSnapshotContainer;
+    int status = places_.Admit(call.server, one.tablet().cid(), !isSnapshot);
     if (status == 0) status = tables_->ScanRows(call, user, one, told, &payload, &isSealed);
     if (status) told->Clear();
     told->set_status(status);
@@ -37,20 +39,20 @@ int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request
     const std::pair feed(table->fid, std::string(prefix.view()));
     Name(feed, response->add_activetoinactivefeeds());
     fs::MutexLock lock(mutex_);
-    listeners_[request.listenerid()].quiet[feed] = end;
+    listeners_[{call.server, request.listenerid()}].quiet[feed] = end;
   }
   AddPayload(isSealed, std::move(payload), &fs::MessageFetchResponse::mutable_msgfetchkey, response,
              reply);
   return 0;
 }
 
-int StreamServer::Notify(const fs::MessageFetchRequest& request, fs::MessageFetchResponse* response,
-                         Reply* reply) {
+int StreamServer::Notify(const Call& call, const fs::MessageFetchRequest& request,
+                         fs::MessageFetchResponse* response, Reply* reply) {
   constexpr int kLookMs = 2;
   constexpr auto kLongest = std::chrono::seconds(20);
   const auto now = std::chrono::steady_clock::now();
   fs::MutexLock lock(mutex_);
-  const auto [entry, isNew] = listeners_.try_emplace(request.listenerid());
+  const auto [entry, isNew] = listeners_.try_emplace({call.server, request.listenerid()});
   Listener& listener = entry->second;
   response->set_isnewlistener(isNew);
   std::erase_if(listener.quiet, [&](const auto& feed) {

@@ -41,7 +41,8 @@ void StreamServer::Describe(const Table& table, int32_t feedId, std::string_view
   fs::TopicFeedStatInfo* const info = response->add_feedinfos();
   info->set_feedid(static_cast<uint32_t>(feedId));
   info->set_seqprefix(prefix.data(), prefix.size());
-  info->set_maxseq(store_.feeds.Next(table.fid, prefix) - 1);
+  const int64_t next = store_.feeds.Next(table.fid, prefix);
+  if (next > 0) info->set_maxseq(next - 1);
 }
 
 // Describes the partition of the start key. Only the tablet with the partition's last key knows all

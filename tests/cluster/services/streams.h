@@ -38,7 +38,7 @@ class StreamServer : public StoreProgram {
 
   // streams-fetch.cc
   int Fetch(const Call&, const fs::MessageFetchRequest&, fs::MessageFetchResponse*, Reply*);
-  int Notify(const fs::MessageFetchRequest&, fs::MessageFetchResponse*, Reply*);
+  int Notify(const Call&, const fs::MessageFetchRequest&, fs::MessageFetchResponse*, Reply*);
 
   // streams-groups.cc
   int Subscribe(const Call&, const fs::SubscriptionRequest&, fs::SubscriptionResponse*);
@@ -85,7 +85,8 @@ class StreamServer : public StoreProgram {
 
   TableServer* const tables_;
   fs::Mutex mutex_;
-  std::map<std::string, Listener> listeners_ VEXA_GUARDED_BY(mutex_);
+  // Each server keeps its own. By server and id.
+  std::map<std::pair<std::string, std::string>, Listener> listeners_ VEXA_GUARDED_BY(mutex_);
 
   fs::Mutex groupsMutex_;  // outermost
   std::map<std::pair<fs::Fid, std::string>, Group> groups_

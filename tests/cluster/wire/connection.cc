@@ -153,7 +153,7 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
                                ? session_.get()
                                : server_->Find(call.program);
   if (fault && fault->holdMs > 0 && program && !session_) {
-    AnswerAfter(fault->holdMs, fault->id, program, call, header, std::string(call.body));
+    AnswerAfter(fault->holdMs, fault->id, program, call, header, std::string(call.body), {});
     return;
   }
   Reply reply;
@@ -167,12 +167,18 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
     program->Answer(call, &reply);
   }
   // Not for sealed replies, which have to be sent in the order of their requests.
-  if (reply.againMs > 0 && !session_ && !fault) {
-    AnswerAfter(reply.againMs, 0, program, call, header, std::string(call.body));
+  if (reply.againMs > 0 && !session_ && (!fault || fault->delayMs == 0)) {
+    AnswerAfter(reply.againMs, 0, program, call, header, std::string(call.body), fault);
     return;
   }
+  Respond(header, fault, &reply);
+}
+
+void Connection::Respond(const fs::RpcHeader& request, const std::optional<Fault>& fault,
+                         Reply* answer) {
+  Reply& reply = *answer;
   if (!fault) {
-    output_.Send(Head(header, reply, 0), reply.data);
+    output_.Send(Head(request, reply, 0), reply.data);
     return;
   }
   if (!fault->reply) {
@@ -187,27 +193,28 @@ void Connection::Answer(const Call& call, const fs::RpcHeader& header) {
   if (fault->reject != 0) reply.reject = fault->reject;
   reply.body += fault->merge;
   Distort(*fault, &reply.data);
-  const std::string head = Head(header, reply, fault->epoch);
+  const std::string head = Head(request, reply, fault->epoch);
   if (fault->delayMs == 0) {
     SendFaulty(head, reply.data, *fault);
   } else {
-    backstage.later.After(fault->delayMs, fault->id,
-                          [self = shared_from_this(), head, data = reply.data, fault] {
-                            self->SendFaulty(head, data, *fault);
-                          });
+    server_->backstage().later.After(fault->delayMs, fault->id,
+                                     [self = shared_from_this(), head, data = reply.data, fault] {
+                                       self->SendFaulty(head, data, *fault);
+                                     });
   }
 }
 
-void Connection::AnswerAfter(int ms, int fault, Program* program, const Call& call,
-                             const fs::RpcHeader& header, std::string body) {
+void Connection::AnswerAfter(int ms, int held, Program* program, const Call& call,
+                             const fs::RpcHeader& header, std::string body,
+                             const std::optional<Fault>& fault) {
   server_->backstage().later.After(
-      ms, fault, [self = shared_from_this(), program, call, header, body = std::move(body)] {
-        self->AnswerLate(program, call, header, body);
+      ms, held, [self = shared_from_this(), program, call, header, body = std::move(body), fault] {
+        self->AnswerLate(program, call, header, body, fault);
       });
 }
 
 void Connection::AnswerLate(Program* program, Call call, const fs::RpcHeader& header,
-                            std::string_view body) {
+                            std::string_view body, const std::optional<Fault>& fault) {
   call.body = body;
   Reply reply;
   {
@@ -216,10 +223,10 @@ void Connection::AnswerLate(Program* program, Call call, const fs::RpcHeader& he
     program->Answer(call, &reply);
   }
   if (reply.againMs > 0) {
-    AnswerAfter(reply.againMs, 0, program, call, header, std::string(body));
+    AnswerAfter(reply.againMs, 0, program, call, header, std::string(body), fault);
     return;
   }
-  output_.Send(Head(header, reply, 0), reply.data);
+  Respond(header, fault, &reply);
   output_.Flush();
 }
 

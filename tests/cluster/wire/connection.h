@@ -48,10 +48,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Returns what is wrong with the header of a request, or null.
   const char* Check(const fs::RpcHeader& header);
   void Answer(const Call& call, const fs::RpcHeader& header);
-  void AnswerAfter(int ms, int fault, Program* program, const Call& call,
-                   const fs::RpcHeader& header, std::string body);
-  // For a request that was held back. Runs on the thread for delayed replies.
-  void AnswerLate(Program* program, Call call, const fs::RpcHeader& header, std::string_view body);
+  // `held`: the id of the rule that holds the request back, or 0. `fault`: for its reply.
+  void AnswerAfter(int ms, int held, Program* program, const Call& call,
+                   const fs::RpcHeader& header, std::string body,
+                   const std::optional<Fault>& fault);
+  // Runs on the thread for delayed replies.
+  void AnswerLate(Program* program, Call call, const fs::RpcHeader& header, std::string_view body,
+                  const std::optional<Fault>& fault);
+  void Respond(const fs::RpcHeader& request, const std::optional<Fault>& fault, Reply* reply);
   std::string Head(const fs::RpcHeader& request, const Reply& reply, int epoch) const;
   // Sends a reply with the fault. Also runs on the thread for delayed replies.
   void SendFaulty(std::string_view head, const std::vector<Piece>& data, const Fault& fault);

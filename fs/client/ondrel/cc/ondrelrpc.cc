@@ -143,9 +143,14 @@ int FindLastSeqNum(Inode* stream, std::string_view topic, int32_t feedId, int32_
                    int64_t* seq) {
   if (topicUniq == 0) return ENOENT;
   TopicFeedStatInfo info;
-  if (const int err = StatPartition(stream, topic, feedId, topicUniq, true, &info)) return err;
-  if (!info.has_maxseq()) return EAGAIN;  // the partition may still have messages
-  *seq = info.maxseq();
+  int err = StatPartition(stream, topic, feedId, topicUniq, true, &info);
+  // The tablet with the partition's end may have none of its messages.
+  if (err == 0 && !info.has_maxseq()) {
+    err = StatPartition(stream, topic, feedId, topicUniq, false, &info);
+  }
+  if (err) return err;
+  const int64_t beforeFirst = stream->client()->dbStreamsV6SupportEnabled ? -1 : 0;
+  *seq = info.has_maxseq() ? info.maxseq() : beforeFirst;
   return 0;
 }
 

@@ -51,7 +51,7 @@ int OndrelTopicFeedStat(Inode* stream, const StringRef& start, const StringRef& 
 // `headOnly`: tells only where the partition ends.
 int StatPartition(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
                   bool headOnly, TopicFeedStatInfo* info);
-// The last sequence number of a partition, -1 for an empty one.
+// The last sequence number of a partition; for an empty one -1, or 0 without streams v6.
 int FindLastSeqNum(Inode* stream, std::string_view topic, int32_t feedId, int32_t topicUniq,
                    int64_t* seq);
 // For all partitions in a tablet.

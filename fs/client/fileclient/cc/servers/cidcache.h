@@ -103,6 +103,10 @@ class CidCache {
   // All bindings of the chosen server, for callers that spread their requests themselves. The array
   // is valid as long as the cache. Null with an errno in `err`. Blocks.
   const std::vector<RpcBinding*>* GetAllBindings(uint32_t cid, bool isUpdate, int* err);
+  // The same for a server that was chosen before.
+  const std::vector<RpcBinding*>* GetAllBindings(ServerIdx serverId) const {
+    return &servers_[serverId].bindings;
+  }
   bool IsServerAlive(ServerIdx serverId);
 
   // ---- What was learned about a server or container

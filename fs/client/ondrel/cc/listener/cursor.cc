@@ -33,14 +33,22 @@ static int ReadCursor(const JsonRecord& row, int64_t* offset, std::string* metad
   return 0;
 }
 
+std::string CursorKey(const OndrelTopicFeed& feed, int32_t topicUniq, const std::string& groupId) {
+  Arena arena(ArenaDbg::TagOndrel);
+  return std::string(
+      OndrelKeyFormat(&arena)
+          .EncodeListenerCommitOffsetKey(feed.topicName(), topicUniq, feed.topicFeedID(), groupId)
+          .view());
+}
+
 int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32_t topicUniq,
                 const std::string& groupId, int64_t* offset, std::string* metadata,
                 int64_t* assignSeqNum) {
   *offset = 0;
   const ActAs user(stream.user_);
   Arena arena(ArenaDbg::TagOndrel);
-  const StringRef key = OndrelKeyFormat(&arena).EncodeListenerCommitOffsetKey(
-      feed.topicName(), topicUniq, feed.topicFeedID(), groupId);
+  const std::string row = CursorKey(feed, topicUniq, groupId);
+  const StringRef key(row);
   const StringRef field(OndrelNames().cfcursors());
   std::vector<JsonRow> rows;
   int err =
@@ -95,8 +103,7 @@ int PutCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32
     if (const int err = BuildCondition(stream, cursor, &condition)) return err;
   }
   Arena arena(ArenaDbg::TagOndrel);
-  const StringRef key = OndrelKeyFormat(&arena).EncodeListenerCommitOffsetKey(
-      feed.topicName(), topicUniq, feed.topicFeedID(), groupId);
+  const std::string key = CursorKey(feed, topicUniq, groupId);
   JsonRecord record(key, &arena, MakeRow(&arena, cursor));
   JsonChange change{.record = &record, .condition = cursor.isAssigned ? &condition : nullptr};
   jsonCheckAndPut(&arena, stream.inode_.get(), std::span(&change, 1), stream.isChangelog_);
@@ -107,8 +114,8 @@ int PutCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int32
     TRACE(Ondrel, ERROR,
           "Cursor updates failed due to checkAndPut condition for key %s on fid %s assignSeq %ld "
           "prevCommitOffset %ld curCommitOff %ld",
-          std::string(key.view()).c_str(), stream.fid().ToString().c_str(), cursor.assignSeqNum,
-          cursor.previous, cursor.offset);
+          key.c_str(), stream.fid().ToString().c_str(), cursor.assignSeqNum, cursor.previous,
+          cursor.offset);
     return EPERM;
   }
   return change.err;

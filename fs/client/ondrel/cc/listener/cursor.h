@@ -1,4 +1,5 @@
-// What a consumer group has committed: a row for each partition.
+// What a consumer group has committed: a row for each partition. FetchCursor and PutCursor wait,
+// and act for the stream's user.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +12,8 @@ namespace vexa::fs {
 
 class OndrelTopicFeed;
 
-// The functions wait, and act for the stream's user.
+// The key of a group's row for a partition.
+std::string CursorKey(const OndrelTopicFeed& feed, int32_t topicUniq, const std::string& groupId);
 
 // 0 or an errno: ENOMSG when nothing was committed, EINVAL for a record that can't be understood.
 // `metadata` may be null, and so may `assignSeqNum`, which gets the number of the assignment under

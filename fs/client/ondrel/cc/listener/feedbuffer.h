@@ -72,7 +72,8 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   size_t expectedSize_ = 0;  // of the scanner's next reply
   int error_ = 0;            // for Poll, until a seek: reading can't go on past it
 
-  bool isAtEnd_ = false;  // the last fetch found nothing more
+  bool isEmpty_ = false;  // the last fetch found no messages,
+  bool isAtEnd_ = false;  // and there are no more behind its place
 
   bool pollingEnabled_ = false;  // false: not begun, paused, about to go, or gone
   bool paused_ = false;          // ... by the program
@@ -84,6 +85,7 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   uint32_t retry_ = 0;                 // tells that wait from earlier ones
   ListLink<FeedBuffer> fetcherLink_;   // in the fetcher's list for its state
   ListLink<FeedBuffer> hasDataLink_;   // it may have rows, or an error, for Poll
+  ListLink<FeedBuffer> endMarkLink_;   // Poll has to report its end
 
  private:
   class Follower;  // decodes its rows, on the thread that fetches them

@@ -56,6 +56,11 @@ class MessageFetcher {
   bool isKnown_ = false;     // the server has answered a request, so it knows the partitions
   bool isNotified_ = false;  // a request is parked
 
+  // Answers to requests made before this one can't make partitions quiet. kNever: none can, because
+  // a failed request may have taken news with it, and the server hasn't answered another one since.
+  static constexpr uint64_t kNever = UINT64_MAX;
+  uint64_t quietFromSeq_ = 0;
+
   bool isRunning_ = false;  // a thread sends requests, or is about to
   int64_t pauseMs_ = 0;     // before the next request, after failed ones
   // Puts the server's news about partitions in order with what happens to them here.

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -10,6 +11,8 @@
 #include "fs/client/ondrel/cc/listener/fetcher.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/common/arena.h"
+#include "fs/common/ondrel/keyformat.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
 
@@ -17,22 +20,23 @@ namespace vexa::fs {
 
 constexpr uint32_t kFeedBytes = 64 << 10;  // for one partition in a reply
 
-// One request for messages. The one that the server parks has no parts.
+// One request for messages. The one for news of partitions has no parts.
 struct ListenerImpl::FetchCycle {
   struct Part {
     FeedBufferRef feed;
     std::shared_ptr<Scanner> scanner;
     int err = 0;
-    bool hasRows = false;
+    Found found = Found::kRows;
   };
 
   MessageFetcher* fetcher;
-  uint64_t seq;  // the fetcher's seq_ when the request was made
-  size_t claim;  // memory reserved for the reply
+  uint64_t seq;          // the fetcher's seq_ when the request was made
+  size_t claim;          // memory reserved for the reply
+  bool mayPark = false;  // the server may wait for news
   std::vector<Part> parts = {};
   std::shared_ptr<MessageFetch> fetch = std::make_shared<MessageFetch>();
 
-  bool IsParked() const { return parts.empty(); }
+  bool IsNotification() const { return parts.empty(); }
   void Take(const TabletEntry& tablet, const ScanRequest& next);
   // Gives each partition its rows.
   void HandOut();
@@ -55,6 +59,35 @@ void ListenerImpl::CountMemory(FeedBuffer* feed) {
   ReleaseBufferMemClaim(std::exchange(feed->heldBytes_, now));
 }
 
+// ---- Waiting for servers
+
+// Runs a job that asks the server of this row, and waits. `state`: that of the partition until
+// then. While a server is away, a few threads wait for each of its containers, and other partitions
+// go on.
+void ListenerImpl::RunNear(const std::string& key, const FeedBufferRef& feed,
+                           FeedBuffer::State state, std::function<void()> job) {
+  constexpr int kMost = 64;
+  static auto &lookUps = *new ContainerLanes(kMost), &lanes = *new ContainerLanes(kMost);
+  const auto run = [self = shared_from_this(), feed, state, job = std::move(job)] {
+    {
+      MutexLock lock(self->listenerMtx_);
+      if (feed->state_ != state) return;  // given up in the meantime
+    }
+    job();
+  };
+  VexClient* const client = feed->sinfo_->vexclient_.get();
+  if (const TabletRef known = Table::Of(*feed->sinfo_->inode_).tablets().Find(key)) {
+    return lanes.Run(client, known->fid_.cid, run);
+  }
+  lookUps.Run(client, feed->sinfo_->fid().cid, [client, key, feed, run] {
+    const ActAs user(feed->sinfo_->user_);
+    TabletRef tablet;
+    const int err = Table::Of(*feed->sinfo_->inode_).tablets().GetTabletEntry(key, &tablet);
+    // After an error, the job finds out what is wrong.
+    lanes.Run(client, err ? feed->sinfo_->fid().cid : tablet->fid_.cid, run);
+  });
+}
+
 // ---- Where a partition stands
 
 void ListenerImpl::Activate(FeedBuffer* feed) {
@@ -70,8 +103,8 @@ void ListenerImpl::Activate(FeedBuffer* feed) {
   if (!feed->scanner_) feed->InitNewScanner();
   if (!feed->fetcher_) {
     feed->state_ = FeedBuffer::kFetching;
-    WorkerPool::Run(
-        [self, shared, scanner = feed->scanner_] { self->ScanDirectly(shared, scanner); });
+    RunNear(feed->scanner_->LookAhead().request.startkey(), shared, FeedBuffer::kFetching,
+            [self, shared, scanner = feed->scanner_] { self->ScanDirectly(shared, scanner); });
     return;
   }
   feed->state_ = FeedBuffer::kActive;
@@ -116,40 +149,62 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
 
 // ---- Finding the offset to begin at
 
+struct ListenerImpl::Start {
+  int err = ENOMSG;    // for what the group has committed
+  int64_t offset = 0;  // ... or, without that, the partition's end
+  std::string metadata = {};
+};
+
 // "auto.offset.reset" only applies when nothing was committed for the partition. With "latest", it
 // would skip messages otherwise.
 void ListenerImpl::FindStart(const FeedBufferRef& feed) {
+  if (config_.groupId_.empty()) return FindStartAtEnd(feed, {});
+  const std::string key = CursorKey(*feed->feedInfo_, feed->topicUniq_, config_.groupId_);
+  RunNear(key, feed, FeedBuffer::kStarting, [self = shared_from_this(), feed] {
+    Start start;
+    start.err = FetchCursor(*feed->sinfo_, *feed->feedInfo_, feed->topicUniq_,
+                            self->config_.groupId_, &start.offset, &start.metadata);
+    self->CloseStream(feed->sinfo_, start.err);
+    self->FindStartAtEnd(feed, std::move(start));
+  });
+}
+
+void ListenerImpl::FindStartAtEnd(const FeedBufferRef& feed, Start start) {
+  if (start.err != ENOMSG || config_.autoOffsetReset_ != RESET_LATEST_OFFSET) {
+    return BeginAt(feed, std::move(start));
+  }
+  start.offset = feed->feedInfo_->maxSeqNumAtCreate();
+  if (start.offset != OndrelTopicFeed::kUnknownEnd) return BeginAt(feed, std::move(start));
+  Arena arena(ArenaDbg::TagOndrel);
+  const StringRef end = OndrelKeyFormat(&arena).EncodeMsgKey(
+      feed->feedInfo_->topicName(), feed->feedInfo_->topicFeedID(), feed->topicUniq_);
+  RunNear(std::string(end.view()), feed, FeedBuffer::kStarting, [self = shared_from_this(), feed] {
+    Start atEnd;
+    if (const int err = FindEnd(*feed, &atEnd.offset)) atEnd.err = err;
+    self->CloseStream(feed->sinfo_, atEnd.err);
+    self->BeginAt(feed, std::move(atEnd));
+  });
+}
+
+void ListenerImpl::BeginAt(const FeedBufferRef& feed, Start start) {
   constexpr int64_t kPauseMs = 1000;
-  int64_t offset = 0;
-  std::string metadata;
-  int err = ENOMSG;
-  if (!config_.groupId_.empty()) {
-    err = FetchCursor(*feed->sinfo_, *feed->feedInfo_, feed->topicUniq_, config_.groupId_, &offset,
-                      &metadata);
-    CloseStream(feed->sinfo_, err);
-  }
   const bool isLatest = config_.autoOffsetReset_ == RESET_LATEST_OFFSET;
-  int64_t end = feed->feedInfo_->maxSeqNumAtCreate();
-  if (err == ENOMSG && isLatest && end == OndrelTopicFeed::kUnknownEnd) {
-    const int endErr = FindEnd(*feed, &end);
-    CloseStream(feed->sinfo_, endErr);
-    if (endErr) err = endErr;
-  }
-  const bool isAtEnd = err == ENOMSG && isLatest;
+  const bool isAtEnd = start.err == ENOMSG && isLatest;
+  int err = start.err;
   MutexLock lock(listenerMtx_);
   if (feed->state_ != FeedBuffer::kStarting) return;  // given up in the meantime
   feed->state_ = FeedBuffer::kIdle;
   if (err == 0) {
-    feed->commitOff_ = offset;
-    feed->commitMetadata_ = std::move(metadata);
+    feed->commitOff_ = start.offset;
+    feed->commitMetadata_ = std::move(start.metadata);
   } else if (err == ENOMSG) {
-    if (isLatest) offset = std::max<int64_t>(end, 0);
+    start.offset = isLatest ? std::max<int64_t>(start.offset, 0) : 0;
     err = config_.autoOffsetReset_ == RESET_NONE ? ENOENT : 0;
   } else if (err != EINVAL && !IsRefused(err)) {
     if (err == ESTALE) RefreshSoon();
     return ActivateLater(feed.get(), kPauseMs, false);
   }
-  feed->startOff_ = offset;
+  feed->startOff_ = start.offset;
   feed->startOffsetValid_ = err == 0;  // without one, commits mustn't make it up
   feed->error_ = err;
   if (err) {
@@ -162,33 +217,22 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
 
 // ---- Partitions whose server isn't known yet
 
-using Servers = std::vector<RpcBinding*>;
-
-// Null when the partition's tablet isn't known. May wait.
-static const Servers* FindServer(const OndrelStreamInfo& stream, const std::string& key) {
-  const TabletRef tablet = Table::Of(*stream.inode_).tablets().Find(key);
-  int err = 0;
-  return tablet ? stream.vexclient_->cidCache().GetAllBindings(tablet->fid_.cid, false, &err)
-                : nullptr;
-}
-
 // Fetches by a scan of the partition alone, which finds the server.
 void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
                                 const std::shared_ptr<Scanner>& scanner) {
   const bool hasRows = scanner->FetchData() > 0;
   const Scanner::Ahead ahead = scanner->LookAhead();
-  const Servers* const server =
-      ahead.error ? nullptr : FindServer(*feed->sinfo_, ahead.request.startkey());
   // The next open has to read the stream again.
   if (ahead.error == ESTALE) CloseStream(feed->sinfo_, ESTALE);
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
-  if (server) SetFetcher(feed.get(), server);
+  if (ahead.error == 0 && ahead.server) SetFetcher(feed.get(), ahead.server);
   if (ahead.error == ESTALE) RefreshSoon();
-  EndFetch(feed.get(), scanner, hasRows);
+  EndFetch(feed.get(), scanner, hasRows ? Found::kRows : Found::kEnd);
 }
 
-void ListenerImpl::SetFetcher(FeedBuffer* feed, const Servers* server) {
+void ListenerImpl::SetFetcher(FeedBuffer* feed, ServerIdx serverId) {
+  const auto* const server = feed->sinfo_->vexclient_->cidCache().GetAllBindings(serverId);
   std::unique_ptr<MessageFetcher>& fetcher = msgFetcherMap_[server];
   if (!fetcher) {
     fetcher =
@@ -201,7 +245,7 @@ void ListenerImpl::SetFetcher(FeedBuffer* feed, const Servers* server) {
 }
 
 void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner,
-                            bool hasRows) {
+                            Found found) {
   // The partition was given up in the meantime, or has another scanner.
   if (feed->scanner_ != scanner) return;
   constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
@@ -209,13 +253,15 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
   CountMemory(feed);
   const Scanner::Ahead ahead = scanner->LookAhead();
   feed->expectedSize_ = ahead.expectedSize;
-  feed->isAtEnd_ = ahead.error == 0 && !hasRows;
-  if (!feed->isAtEnd_) {
+  feed->isEmpty_ = ahead.error == 0 && found != Found::kRows;
+  feed->isAtEnd_ = feed->isEmpty_ && found == Found::kEnd;
+  if (!feed->isEmpty_) {
     AddFeedToHasDataList(feed);
     if (ahead.error == 0 && ahead.needsRefill) Activate(feed);
     return;
   }
-  if (!feed->hasDataLink_.linked()) AddEndMark(feed);
+  if (found == Found::kGap) return ActivateAsNews(feed);
+  if (feed->isAtEnd_ && !feed->hasDataLink_.linked()) AddEndMark(feed);
   // Looks again after a pause, until the server calls the partition quiet.
   const int numEmpty = std::min(ahead.emptyScans, 10);
   ActivateLater(feed, std::min(kPauseMs << numEmpty, kLongestMs), false);
@@ -243,13 +289,25 @@ void ListenerImpl::RunFetcher(MessageFetcher* fetcher) {
   fetcher->isRunning_ = false;
 }
 
+// While the server's partitions can't become quiet, asking for many of them over and over costs too
+// much. So the request that ends this has to be answered at once.
+bool ListenerImpl::MayPark(const MessageFetcher* fetcher) {
+  if (fetcher->quietFromSeq_ != MessageFetcher::kNever) return true;
+  FetchSlots slots;
+  return std::all_of(
+      subscrToFeedBufferMap_.begin(), subscrToFeedBufferMap_.end(), [&](const auto& entry) {
+        const FeedBuffer& feed = *entry.second;
+        return feed.fetcher_ != fetcher || !feed.pollingEnabled_ || slots.Take(feed.expectedSize_);
+      });
+}
+
 std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher* fetcher) {
   if (closed_) return nullptr;
   const uint64_t seq = fetcher->seq_;
   if (!fetcher->isNotified_ && fetcher->isKnown_ &&
       !(fetcher->quiet_.Empty() && fetcher->active_.Empty())) {
     fetcher->isNotified_ = true;
-    auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, 0});
+    auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, 0, MayPark(fetcher)});
     cycle->fetch->request.set_listenerid(listenerId_);
     return cycle;
   }
@@ -291,9 +349,9 @@ void ListenerImpl::Send(const std::shared_ptr<FetchCycle>& cycle) {
   }
   request.set_bufsz(kReplyBytes);
   request.set_consumerid(config_.clientIdNum());
-  request.set_canwait(cycle->IsParked());
-  request.set_isnotificationrpc(cycle->IsParked());
-  if (cycle->IsParked()) request.set_notificationrpcseq(cycle->seq + 1);
+  request.set_canwait(cycle->mayPark);
+  request.set_isnotificationrpc(cycle->IsNotification());
+  if (cycle->IsNotification()) request.set_notificationrpcseq(cycle->seq + 1);
   for (FetchCycle::Part& part : cycle->parts) {
     const Scanner::Ahead ahead = part.scanner->LookAhead();
     const TabletRef tablet =
@@ -304,7 +362,7 @@ void ListenerImpl::Send(const std::shared_ptr<FetchCycle>& cycle) {
       part.err = ESTALE;
     }
   }
-  if (!cycle->IsParked() && request.requests().empty()) return Fetched(cycle.get(), 0);
+  if (!cycle->IsNotification() && request.requests().empty()) return Fetched(cycle.get(), 0);
   size_t turn;
   {
     MutexLock lock(listenerMtx_);
@@ -317,31 +375,43 @@ void ListenerImpl::Send(const std::shared_ptr<FetchCycle>& cycle) {
 
 void ListenerImpl::FetchCycle::HandOut() {
   MessageFetchResponse& reply = fetch->response;
-  int i = 0;
+  int next = 0;
   for (Part& part : parts) {
     if (part.err) continue;  // not part of the request
-    if (i == reply.responses_size()) {
+    if (next == reply.responses_size()) {
       part.err = EAGAIN;
       continue;
     }
+    const int i = next++;
     const ScanResponse& response = reply.responses(i);
     MessageFetch::Rows& rows = fetch->rows[static_cast<size_t>(i)];
-    ++i;
     part.err = response.status();
     if (part.err == 0 && response.rows_size() > 0 && !rows.buffer) part.err = EPROTO;
     if (part.err) continue;
-    part.hasRows =
-        part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload) > 0;
+    if (part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload) > 0) {
+      part.found = Found::kRows;
+    } else if (!response.has_nextkey()) {
+      part.found = Found::kEnd;
+    } else {
+      const bool hasMoved = response.nextkey() != fetch->request.requests(i).startkey();
+      part.found = hasMoved ? Found::kGap : Found::kNothing;
+    }
   }
 }
 
 void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   constexpr int64_t kPauseMs = 100, kLongestMs = 5000;
   MessageFetcher& fetcher = *cycle->fetcher;
-  if (err == 0 && !cycle->IsParked()) cycle->HandOut();
+  if (err == 0 && !cycle->IsNotification()) cycle->HandOut();
   MutexLock lock(listenerMtx_);
-  if (cycle->IsParked()) {
+  const bool hasLostNews = err || cycle->fetch->response.isnewlistener();
+  if (cycle->IsNotification()) {
     ++fetcher.seq_;
+    if (err) {
+      fetcher.quietFromSeq_ = MessageFetcher::kNever;
+    } else if (hasLostNews || fetcher.quietFromSeq_ == MessageFetcher::kNever) {
+      fetcher.quietFromSeq_ = fetcher.seq_;
+    }
     EndNotification(*cycle);
   } else {
     --fetcher.numFetches_;
@@ -353,7 +423,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     FeedBuffer* const feed = part.feed.get();
     if (feed->scanner_ != part.scanner) continue;
     if (err == 0 && part.err == 0) {
-      EndFetch(feed, part.scanner, part.hasRows);
+      EndFetch(feed, part.scanner, part.found);
       continue;
     }
     // The tablet may have moved, or the server may have trouble: a scan of the partition alone
@@ -366,7 +436,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     Activate(feed);
   }
   if (err == 0) TakeNotifications(*cycle);
-  if (cycle->IsParked() && (err || cycle->fetch->response.isnewlistener())) {
+  if (cycle->IsNotification() && hasLostNews) {
     while (FeedBuffer* const feed = fetcher.quiet_.Front()) ActivateAsNews(feed);
   }
   WakeFetcher(&fetcher);
@@ -406,11 +476,11 @@ void ListenerImpl::TakeNotifications(const FetchCycle& cycle) {
   // since.
   const bool isForThis = cycle.fetch->request.listenerid() == listenerId_;
   for (const auto& info : reply.activetoinactivefeeds()) {
-    if (!isForThis) break;
+    if (!isForThis || cycle.seq < cycle.fetcher->quietFromSeq_) break;
     for (FeedBuffer* const feed : FindNotified(info)) {
       // News that came after this request was sent counts more.
       const bool isActive =
-          feed->state_ == FeedBuffer::kActive || (feed->waitsForRetry_ && feed->isAtEnd_);
+          feed->state_ == FeedBuffer::kActive || (feed->waitsForRetry_ && feed->isEmpty_);
       if (!isActive || feed->fetcher_ != cycle.fetcher || feed->activatedAtSeq_ > cycle.seq) {
         continue;
       }

@@ -47,7 +47,8 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
     const int64_t nowMs = clk::MonoMs();
     if (!results->ShouldWaitForMoreRows(nowMs >= enoughMs)) return 0;
     // An error or end mark has just come up; there may be messages after it.
-    if (!results->HasBytes() && !feedWithErrorList_.empty()) continue;
+    const bool hasMarks = !feedWithErrorList_.empty() || !endMarks_.Empty();
+    if (!results->HasBytes() && hasMarks) continue;
     if (nowMs >= deadlineMs) return 0;
     listenerFetchDataCv_.WaitUntil(listenerMtx_,
                                    nowMs < enoughMs ? std::min(enoughMs, deadlineMs) : deadlineMs);
@@ -77,22 +78,25 @@ void ListenerImpl::AddFeedWithError(TopicFeedRef feed, int err) {
 void ListenerImpl::AddEndMark(FeedBuffer* feed) {
   if (!config_.negativeOffsetOnEof_ || feed->lastEOFOff_ >= feed->lastReadOff_) return;
   feed->lastEOFOff_ = feed->lastReadOff_;
-  AddFeedWithError(feed->feedInfo_, kEndMark);
+  if (!feed->endMarkLink_.linked()) endMarks_.PushBack(feed);
+  listenerFetchDataCv_.NotifyAll();
 }
 
 void ListenerImpl::PollErrors(ListenerResultSet* results) {
   constexpr int64_t kEndOffset = -1001;
   while (!feedWithErrorList_.empty() && !results->HasExceededFetchMaxMsgs()) {
     const FeedWithError& first = feedWithErrorList_.front();
-    ListenerResultSetFeed* const result = results->LookupOrCreateFeed(first.feed);
+    results->LookupOrCreateFeed(first.feed)->set_error(first.err);
+    feedWithErrorList_.pop_front();
+  }
+  while (!endMarks_.Empty() && !results->HasExceededFetchMaxMsgs()) {
+    ListenerResultSetFeed* const result = results->LookupOrCreateFeed(endMarks_.Front()->feedInfo_);
     bool isFull = false;
-    if (first.err != kEndMark) {
-      result->set_error(first.err);
-    } else if (results->AddMessage(result, {.timestampType = NoTimestampType},
-                                   {.offset = kEndOffset}, &isFull)) {
+    if (results->AddMessage(result, {.timestampType = NoTimestampType}, {.offset = kEndOffset},
+                            &isFull)) {
       return;
     }
-    feedWithErrorList_.pop_front();
+    endMarks_.PopFront();
   }
 }
 

@@ -160,7 +160,7 @@ FeedBufferRef ListenerImpl::Restart(FeedBuffer* before, int64_t offset, Released
                                                  before->parentTopic_, &offset);
   feed->pollingEnabled_ = before->pollingEnabled_ || before->paused_;
   DisablePolling(before, released);
-  ForgetPrefix(before);
+  Forget(before);
   feedsByPrefix_.emplace(feed->seqPrefix_, feed.get());
   Activate(feed.get());
   return feed;

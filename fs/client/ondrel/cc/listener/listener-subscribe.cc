@@ -286,7 +286,9 @@ void ListenerImpl::RevokePartitions(const std::vector<TopicFeedRef>& feeds) {
   callback->DoPartitionRevokeCallback(all);
 }
 
-void ListenerImpl::ForgetPrefix(const FeedBuffer* feed) {
+// Called when another buffer takes the partition's place, or none.
+void ListenerImpl::Forget(FeedBuffer* feed) {
+  if (feed->endMarkLink_.linked()) endMarks_.Remove(feed);
   const auto [first, last] = feedsByPrefix_.equal_range(feed->seqPrefix_);
   feedsByPrefix_.erase(
       std::find_if(first, last, [&](const auto& entry) { return entry.second == feed; }));
@@ -303,7 +305,7 @@ void ListenerImpl::RemovePartitions(const std::vector<TopicFeedRef>& feeds) {
     TRACE(Ondrel, DEBUG, "Unsubscribing %s from topic %s partition %d", listenerId_.c_str(),
           buffer->parentTopic_->streamTopicName().c_str(), feed->topicFeedID());
     DisablePolling(buffer, &released);  // the callback may have resumed it
-    ForgetPrefix(buffer);
+    Forget(buffer);
     gone.push_back(std::move(it->second));
     subscrToFeedBufferMap_.erase(it);
   }

@@ -242,7 +242,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // Scanners that aren't needed any more, to be released after the lock.
   using Released = std::vector<std::shared_ptr<Scanner>>;
   FeedBuffer* FindFeed(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
-  void ForgetPrefix(const FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void Forget(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void EnablePolling(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void DisablePolling(FeedBuffer* feed, Released* released) VEXA_REQUIRES(listenerMtx_);
 
@@ -251,17 +251,29 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void ActivateAsNews(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void LeaveFetcher(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) VEXA_REQUIRES(listenerMtx_);
+  // Doesn't wait.
+  void RunNear(const std::string& key, const FeedBufferRef& feed, FeedBuffer::State state,
+               std::function<void()> job);
+  struct Start;
   void FindStart(const FeedBufferRef& feed) VEXA_EXCLUDES(listenerMtx_);
+  void FindStartAtEnd(const FeedBufferRef& feed, Start start) VEXA_EXCLUDES(listenerMtx_);
+  void BeginAt(const FeedBufferRef& feed, Start start) VEXA_EXCLUDES(listenerMtx_);
   void ScanDirectly(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
       VEXA_EXCLUDES(listenerMtx_);
-  void SetFetcher(FeedBuffer* feed, const std::vector<RpcBinding*>* server)
-      VEXA_REQUIRES(listenerMtx_);
+  void SetFetcher(FeedBuffer* feed, ServerIdx serverId) VEXA_REQUIRES(listenerMtx_);
   void WakeFetcher(MessageFetcher* fetcher) VEXA_REQUIRES(listenerMtx_);
   void RunFetcher(MessageFetcher* fetcher) VEXA_EXCLUDES(listenerMtx_);
+  bool MayPark(const MessageFetcher* fetcher) VEXA_REQUIRES(listenerMtx_);
   std::shared_ptr<FetchCycle> NextCycle(MessageFetcher* fetcher) VEXA_REQUIRES(listenerMtx_);
   void Send(const std::shared_ptr<FetchCycle>& cycle) VEXA_EXCLUDES(listenerMtx_);
   void Fetched(FetchCycle* cycle, int err) VEXA_EXCLUDES(listenerMtx_);
-  void EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner, bool hasRows)
+  enum class Found : uint8_t {
+    kRows,     // or an error
+    kGap,      // no rows here, but perhaps further on
+    kNothing,  // no rows, and the server doesn't say that this is the end
+    kEnd,
+  };
+  void EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner, Found found)
       VEXA_REQUIRES(listenerMtx_);
   std::vector<FeedBuffer*> FindNotified(const MessageFetchResponse_FeedInfo& info)
       VEXA_REQUIRES(listenerMtx_);
@@ -354,15 +366,15 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   size_t curBufferMemoryInUse_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // also reserved for replies
   LinkedList<FeedBuffer, &FeedBuffer::hasDataLink_> hasData_ VEXA_GUARDED_BY(listenerMtx_);
 
-  // Errors and ends of partitions that polls have to report, oldest first. kEndMark: the partition
-  // has no more messages yet.
-  static constexpr int kEndMark = -1;
+  // Errors of partitions that polls have to report, oldest first.
   static constexpr size_t kMostFeedsWithError = 100;
   struct FeedWithError {
     TopicFeedRef feed;
     int err;
   };
   std::deque<FeedWithError> feedWithErrorList_ VEXA_GUARDED_BY(listenerMtx_);
+  // Partitions that have no more messages yet, which polls have to report, too.
+  LinkedList<FeedBuffer, &FeedBuffer::endMarkLink_> endMarks_ VEXA_GUARDED_BY(listenerMtx_);
 
   TopicWatchRef listWatch_ VEXA_GUARDED_BY(listenerMtx_);
   TopicWatchRef patternWatch_ VEXA_GUARDED_BY(listenerMtx_);

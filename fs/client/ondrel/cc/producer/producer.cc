@@ -121,13 +121,17 @@ int OndrelProducer::AddToFeed(ProducerRecordCommon* record, uint32_t claim) {
       return EINVAL;
     }
     int err = 0;
+    bool hasChanged = false;
     if (!buffer) {
-      err = LookupOrPopulateSendBuffer(record, &buffer);
+      err = LookupOrPopulateSendBuffer(record, &buffer, &hasChanged);
       if (err == 0 && feed) feed->SetCachedSendBufferWithRefCount(id_, buffer);
     }
-    if (err == 0) err = buffer->AddRecord(record->cbCtx(), claim);
-    // ESTALE: the topic has changed. Its new state is known, or will be looked up.
-    if (err != ESTALE) {
+    if (err == 0) {
+      err = buffer->AddRecord(record->cbCtx(), claim);
+      hasChanged = err == ESTALE;
+    }
+    // The topic's new state is known, or will be looked up.
+    if (!hasChanged) {
       if (err) {
         TRACE(Ondrel, ERROR, "AddRecord failed. %d, topic %s", err,
               std::string(record->topicFullName()).c_str());
@@ -139,14 +143,19 @@ int OndrelProducer::AddToFeed(ProducerRecordCommon* record, uint32_t claim) {
 }
 
 int OndrelProducer::LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
-                                               std::shared_ptr<OndrelSendBuffer>* buffer) {
+                                               std::shared_ptr<OndrelSendBuffer>* buffer,
+                                               bool* hasChanged) {
   const std::string_view name =
       record->topicFeed() ? record->topicFullName() : Normalized(record->topicFullName());
   TopicEntryRef entry = FindTopic(name);
   if (!entry || entry->isDeleted()) {
     TRACE(Ondrel, DEBUG, "Send: auto-creating topic %.*s", static_cast<int>(name.size()),
           name.data());
-    const int err = FetchTopicMetadataAndPossiblyCreateTopic(name, true, nullptr, &entry);
+    int err = FetchTopicMetadataAndPossiblyCreateTopic(name, true, nullptr, &entry);
+    // That stream is gone, but there may be a new one of its name.
+    if (err == ESTALE) {
+      err = FetchTopicMetadataAndPossiblyCreateTopic(name, true, nullptr, &entry);
+    }
     if (err) {
       TRACE(Ondrel, ERROR, "Send: fetch topic metadata and create failed, err %d, topic %.*s", err,
             static_cast<int>(name.size()), name.data());
@@ -167,7 +176,8 @@ int OndrelProducer::LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
     TRACE(Ondrel, ERROR, "Send: invalid partition id received. Partition %d, topic %.*s", feedId,
           static_cast<int>(name.size()), name.data());
   }
-  return err == ENOENT ? ESTALE : err;  // just deleted: it can be created again
+  *hasChanged = err == ESTALE || err == ENOENT;  // just deleted: it can be created again
+  return err;
 }
 
 // ---- Flushes

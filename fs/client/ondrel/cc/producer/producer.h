@@ -109,8 +109,9 @@ class OndrelProducer : public OndrelClient, public std::enable_shared_from_this<
     return shuttingDown_ && !record->isProducerExpiryMsg();
   }
   int AddToFeed(ProducerRecordCommon* record, uint32_t claim);
+  // `hasChanged`: it failed only because the topic has just changed, so another try may help.
   int LookupOrPopulateSendBuffer(ProducerRecordCommon* record,
-                                 std::shared_ptr<OndrelSendBuffer>* buffer);
+                                 std::shared_ptr<OndrelSendBuffer>* buffer, bool* hasChanged);
   void ActivateTimeBasedFlusher();
   void TimeBasedFlusher();
   // Flushes everything there is. `upTo`: see OndrelSendBuffer::StartFlush.

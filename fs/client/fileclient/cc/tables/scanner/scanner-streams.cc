@@ -12,6 +12,7 @@ Scanner::Ahead Scanner::LookAhead() {
           .expectedSize = fetch_.expectedSize(),
           .emptyScans = fetch_.emptyScans(),
           .error = fetchError_,
+          .server = fetch_.server(),
           .needsRefill = NeedsRefill()};
 }
 

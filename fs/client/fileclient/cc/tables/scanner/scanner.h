@@ -81,6 +81,7 @@ class Scanner {
     size_t expectedSize = 0;   // of the next reply: the size of the last one
     int emptyScans = 0;        // replies without rows since the last one that had some
     int error = 0;             // from the last fetch
+    ServerIdx server = 0;      // that answered the last FetchData; 0: none has
     bool needsRefill = false;  // there is room for more
   };
   // Call it only while no fetch is running.
