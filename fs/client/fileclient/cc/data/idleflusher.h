@@ -56,10 +56,12 @@ class IdleFlusherList {
     InodeDeferredOpType type;
     IdentityRef user;
     int64_t dueMs;
+    bool hasJob = false;  // see RunDueOps
   };
   using OpList = std::list<InodeDeferredOp>;
 
   void FlushIdle(int64_t nowMs);
+  // Gives the updates that are due to jobs, so that those for a silent server hold up nothing else.
   void RunDueOps(int64_t nowMs);
   bool IsRunning(const Inode* inode, InodeDeferredOpType type)
       VEXA_REQUIRES(inodeDeferredOpListLock_);
@@ -76,6 +78,7 @@ class IdleFlusherList {
   OpList ops_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);  // waiting updates, oldest first
   std::map<OpKey, OpList::iterator> waiting_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
   OpList running_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
+  int numJobs_ VEXA_GUARDED_BY(inodeDeferredOpListLock_) = 0;
   WaitList opDone_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
 };
 

@@ -23,14 +23,16 @@ class CloseStreamWA : public AsyncOp<CloseStreamWA> {
   friend AsyncOp;
 
   void Run(int) {
-    {
-      MutexLock lock(stream->exitMtx_);
-      if (!std::exchange(stream->exiting_, true)) {
-        lock.Unlock();
-        return AwaitUsers(0);
-      }
+    if (!BeginExit()) return Complete(EBADF);
+    if (PageCache* const cache = stream->pageCache_.load(std::memory_order_acquire)) {
+      MutexLock lock(cache->lock());
+      cache->DropAhead();
     }
-    Complete(EBADF);
+    AwaitUsers(0);
+  }
+  bool BeginExit() {
+    MutexLock lock(stream->exitMtx_);
+    return !std::exchange(stream->exiting_, true);
   }
   void AwaitUsers(int) {
     {

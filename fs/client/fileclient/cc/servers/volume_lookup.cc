@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/clock.h"
+#include "fs/common/topology.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
@@ -114,7 +115,7 @@ int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClust
   if (reply.has_clienttopo()) cidCache_->SetTopology(reply.clienttopo());
   if (reply.has_zkconnectstring()) client_->SetZkConnectString(reply.zkconnectstring());
 
-  // The ZUVE doesn't say where the mirrors are or how old they are, so they are treated as equal.
+  Topology::SortMirrorContainers(&reply, cidCache_->MyTopology());
   const zuve::ContainerInfo& container =
       reply.mirrorcontainers_size() ? reply.mirrorcontainers(0) : reply.container();
   *cid = static_cast<uint32_t>(container.containerid());
