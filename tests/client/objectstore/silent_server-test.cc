@@ -6,10 +6,13 @@
 #include <atomic>
 #include <cerrno>
 #include <functional>
+#include <latch>
+#include <semaphore>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/fuse/fuse_common.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_files.h"
@@ -314,6 +317,32 @@ TEST_F(SilentServerTest, OffloadedFiles) {
   EXPECT_EQ(content, std::string(kCalls, 'x'));
   EXPECT_LE(cluster_->Requests(fs::ZuveProgramId, fs::zuve::VolumeTierGatewayProc).size(), 1u);
   EXPECT_EQ(Ask(files.fileClose, handles[0]), 0);
+}
+
+// Requests of a soft mount fail after a few tries, each in its own time.
+TEST_F(SilentServerTest, SoftMounts) {
+  constexpr int kJobs = 10;
+  auto& lanes = *new fs::ContainerLanes(2);
+  for (const bool isSoftFromTheStart : {true, false}) {
+    client().mountMode().Set(!isSoftFromTheStart);
+    std::counting_semaphore<> first(0);
+    std::latch all(kJobs), ended(kJobs + 1);
+    lanes.Run(&client(), 1, [&] {
+      first.acquire();
+      ended.count_down();
+    });
+    for (int i = 0; i < kJobs; ++i) {
+      lanes.Run(&client(), 1, [&] {
+        if (!isSoftFromTheStart) first.acquire();
+        all.arrive_and_wait();
+        ended.count_down();
+      });
+    }
+    client().mountMode().Set(false);
+    first.release(kJobs + 1);
+    ended.wait();
+  }
+  client().mountMode().Set(true);
 }
 
 }  // namespace

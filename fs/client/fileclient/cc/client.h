@@ -107,6 +107,7 @@ class VexClient {
   ClientNode& node() { return *node_; }
   ClientTicket* ticket() { return ticket_.get(); }  // null on clusters without security
   MountMode& mountMode() { return mountMode_; }
+  const MountMode& mountMode() const { return mountMode_; }
 
   // Extensions of higher layers, in the order of the layers. Each is null until it is first needed:
   //   Tiers& Tiers::Of(VexClient& client) {

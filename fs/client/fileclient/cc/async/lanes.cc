@@ -2,9 +2,14 @@
 
 #include <memory>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/common/workerpool.h"
 
 namespace vexa::fs {
+
+static bool GivesUp(const VexClient* client) {
+  return client && (client->closeInProgress() || !client->mountMode().IsHard());
+}
 
 void ContainerLanes::Run(const VexClient* client, uint32_t cid, std::function<void()> job) {
   struct Step {
@@ -24,12 +29,16 @@ void ContainerLanes::Run(const VexClient* client, uint32_t cid, GlobalDispatchWA
   const Container container(client, cid);
   MutexLock lock(mtx_);
   Lane& lane = lanes_[container];
-  if (lane.running == most_) {
+  if (lane.running >= most_ && !GivesUp(client)) {
     lane.waiting.Append(step, step);
     return;
   }
   ++lane.running;
   lock.Unlock();
+  Start(container, step);
+}
+
+void ContainerLanes::Start(const Container& container, GlobalDispatchWA* step) {
   WorkerPool::Run([this, container, step] { Work(container, step); });
 }
 
@@ -43,6 +52,14 @@ void ContainerLanes::Work(const Container& container, GlobalDispatchWA* step) {
       return;
     }
     step = lane->second.waiting.PopFront();
+    StepList others;
+    while (!lane->second.waiting.Empty() && GivesUp(container.first)) {  // they keep the client
+      GlobalDispatchWA* const other = lane->second.waiting.PopFront();
+      others.Append(other, other);
+      ++lane->second.running;
+    }
+    lock.Unlock();
+    while (!others.Empty()) Start(container, others.PopFront());
   }
 }
 

@@ -1,6 +1,6 @@
 // Jobs that wait for servers, with a lane for each container. While a server is away, the jobs for
 // its containers keep a few threads; the others wait in their lanes without one, and jobs for other
-// containers go on.
+// containers go on. On a soft mount, each job has to fail in its own time, so none waits there.
 #pragma once
 
 #include <cstdint>
@@ -34,6 +34,7 @@ class ContainerLanes {
     StepList waiting;
   };
 
+  void Start(const Container& container, GlobalDispatchWA* step);
   void Work(const Container& container, GlobalDispatchWA* step) VEXA_EXCLUDES(mtx_);
 
   const int most_;
