@@ -189,16 +189,17 @@ void WriteQueue::Leave(const Place& place) {
   }
 }
 
-// A lane whose flushes end is wide. One that is silent has few of them, but one more each second:
-// some may only wait because their container has no master.
+// A lane whose flushes end is wide. A silent one has few of them, but one more each second, because
+// perhaps only some wait: for a busy file, or for the master of their container.
 int WriteQueue::Room(const Place& place, const Lane& lane) const {
   const bool isServer = place.cid == 0;
   if (isServer && place.server == 0) return INT_MAX;  // these may be many servers
   const int few = isServer ? maxThreads_ : 1;
   const int most = isServer ? std::max(maxThreads_, kMostOfServer) : maxThreads_;
-  const int64_t silent = (clk::MonoMs() - lane.answeredMs) / kSilentMs;
-  return (silent == 0 ? most : static_cast<int>(std::min(few + silent, int64_t{most}))) -
-         lane.running;
+  const int64_t silentSecs = (clk::MonoMs() - lane.answeredMs) / kSilentMs;
+  if (silentSecs == 0) return most - lane.running;
+  const int64_t more = place.server ? silentSecs : 0;  // all wait for the same look-up
+  return static_cast<int>(std::min<int64_t>(few + more, most)) - lane.running;
 }
 
 void WriteQueue::Release(const Place& place) {
