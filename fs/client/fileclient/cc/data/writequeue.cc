@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/stats.h"
 #include "fs/common/thread.h"
