@@ -67,12 +67,14 @@ std::string UserName(uid_t uid) {
 
 }  // namespace
 
+thread_local int NoSecurityLog::depth_ = 0;
+
 void SecurityLog(int level, const char* format, ...) {
   static const int wanted = [] {
     const char* value = getenv("VEXA_SECURITY_LOGLEVEL");
     return value && (!strcmp(value, "1") || !strcmp(value, "2")) ? value[0] - '0' : 0;
   }();
-  if (level > wanted) return;
+  if (level > wanted || NoSecurityLog::Holds()) return;
   va_list args;
   va_start(args, format);
   vfprintf(stderr, format, args);

@@ -48,6 +48,21 @@ inline uint8_t* AsBytes(std::string* s) { return reinterpret_cast<uint8_t*>(s->d
 // 2 when VEXA_SECURITY_LOGLEVEL is that high. Never log keys.
 void SecurityLog(int level, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
+// While an object of this class lives, its thread doesn't write them. For looks at tickets that the
+// user may not need.
+class NoSecurityLog {
+ public:
+  NoSecurityLog() { ++depth_; }
+  ~NoSecurityLog() { --depth_; }
+  NoSecurityLog(const NoSecurityLog&) = delete;
+  NoSecurityLog& operator=(const NoSecurityLog&) = delete;
+
+  static bool Holds() { return depth_ > 0; }
+
+ private:
+  static thread_local int depth_;
+};
+
 // Reports refused tickets to the operators of the server that refuses them: to the log of its RPC
 // server once that has set it, else to standard error.
 void TicketLog(const char* format, ...) __attribute__((format(printf, 1, 2)));

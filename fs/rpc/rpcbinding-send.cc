@@ -128,6 +128,7 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
     }
     key = sentRequest_ && !wa->isAuthRequest ? binding.sessionKey_.get()
                                              : &binding.ticketAndKeyToUse_->userkey();
+    if (wa->isAuthRequest) binding.sentTicket_ = binding.ticketAndKeyToUse_;
   }
 
   const int err = binding.FormatMsg(wa, {.isRequest = true,

@@ -62,10 +62,10 @@ class RefreshTicketWA {
  public:
   RefreshTicketWA(RpcBinding* binding, RefreshPass* parent) : binding_(binding), parent_(parent) {
     ++parent->outstanding;
-    request_.set_encryptedticket(binding->ticketAndKeyToUse_->encryptedticket());
   }
 
   void Send() {
+    request_.set_encryptedticket(binding_->ticketAndKeyToUse_->encryptedticket());
     binding_->SendRequest({.program = SecureServerProgramId,
                            .procedure = RefreshTicketProc,
                            .request = {.msg = &request_},
@@ -78,6 +78,11 @@ class RefreshTicketWA {
 
   static void Refreshed(void* arg, int err) {
     auto* const self = static_cast<RefreshTicketWA*>(arg);
+    // The peer may have taken this ticket after a newer one.
+    if (self->request_.encryptedticket() != self->binding_->ticketAndKeyToUse_->encryptedticket()) {
+      self->Send();
+      return;
+    }
     if (err && self->retryCount_ < kMaxRetries) {
       RPCLOG(0, "Failed to refresh ticket to %s retry %d\n",
              self->binding_->GetPeerSockAddr().c_str(), ++self->retryCount_);
@@ -168,7 +173,6 @@ void RpcBinding::RenewTicket() {
   auto ticket = std::make_unique<TicketAndKey>();
   if (Security::GetSecurityInstance()->GetTicketAndKeyForCluster(keyType_, cluster, ticket.get()) ==
       0) {
-    prevTicket_ = std::move(ticketAndKeyToUse_);
     ticketAndKeyToUse_ = std::move(ticket);
   }
 }

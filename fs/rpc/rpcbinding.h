@@ -445,8 +445,9 @@ class RpcBinding {
   ListLink<RpcBinding> freeLink_;  // in the list of unusable or free bindings
 
   // Identity and keys. First the ticket that we present, then the one that a caller presented.
-  std::unique_ptr<TicketAndKey> ticketAndKeyToUse_;
-  std::unique_ptr<TicketAndKey> prevTicket_;  // an answer to it may be on its way
+  std::shared_ptr<TicketAndKey> ticketAndKeyToUse_;
+  // The one of our last authentication, whose answer may be on its way.
+  std::shared_ptr<TicketAndKey> sentTicket_;
   std::unique_ptr<Ticket> ticketObtained_;
   ServerKeyType obtainedKeyType_{};
   bool isServer_ = false;                        // the peer could open our ticket

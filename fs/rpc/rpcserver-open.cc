@@ -121,7 +121,7 @@ bool FrameReader::Open(const uint8_t* in, uint32_t len, uint8_t* out, int* outLe
   if (opens(binding.prevSessionKey_.get()) || opens(binding.unusedSessionKey_.get())) return true;
   // The answer to our authentication, which brings the session key.
   knowsSessionKey_ = false;
-  for (const auto& ticket : {binding.ticketAndKeyToUse_.get(), binding.prevTicket_.get()}) {
+  for (const auto& ticket : {binding.ticketAndKeyToUse_.get(), binding.sentTicket_.get()}) {
     if (ticket && opens(&ticket->userkey())) return true;
   }
   return false;

@@ -183,6 +183,38 @@ TEST(InodeTabTest, AnswersForOpenFilesAndForTables) {
   EXPECT_EQ(tab.NumInodes(), 0u);
 }
 
+// The close of a file tells other processes that they may change it, and they may tell us that they
+// have. References that are left then don't make old attributes good enough.
+TEST(InodeTabTest, AsksAgainOnceAFileIsClosed) {
+  InodeTab tab(nullptr, NothingHidden);
+  const Fid fid(1, 2, 3);
+  VexClntFileAttr attr;
+  const InodeRef file = tab.CreateOrUpdate(fid, Attrs(10));
+  const auto isKnown = [&](bool isFuse) { return tab.FillFattrFromInodeCache(fid, isFuse, &attr); };
+  EXPECT_TRUE(isKnown(false)) << "not opened yet";
+  file->Opened(false);
+  file->Opened(false);
+  file->Closed(false);
+  EXPECT_TRUE(isKnown(false)) << "another user has it open";
+  ++file->wbufCount;
+  file->Closed(false);
+  EXPECT_TRUE(isKnown(false)) << "the server doesn't have all data yet";
+  --file->wbufCount;
+  EXPECT_FALSE(isKnown(false));
+  EXPECT_TRUE(isKnown(true)) << "the kernel of a mount keeps attributes for 2 s anyway";
+  file->Opened(false);
+  EXPECT_TRUE(isKnown(false));
+  file->Closed(false);
+
+  for (const VexClntFileAttr& kept : {TableAttrs(), Attrs(10, FTRegular, FSTRegStripelet)}) {
+    const Fid other(1, 3 + kept.fileType, 3);
+    const InodeRef inode = tab.CreateOrUpdate(other, kept);
+    inode->Opened(false);
+    inode->Closed(false);
+    EXPECT_TRUE(tab.FillFattrFromInodeCache(other, false, &attr)) << kept.fileType;
+  }
+}
+
 TEST(InodeTabTest, ForgetsClosedTablesWhenThereAreTooMany) {
   InodeTab tab(nullptr, NothingHidden);
   std::vector<InodeRef> open;

@@ -170,6 +170,28 @@ TEST_F(ChangeTest, FieldsRepeatALongName) {
   EXPECT_EQ(err, 0);
 }
 
+// A single value can do the same: each of these characters takes six, and they compress well.
+TEST_F(ChangeTest, ValuesOfControlCharacters) {
+  const auto set = [this](size_t size) {
+    const string large(size, '\1');
+    Document* const doc = NewDocument();
+    doc->set("v", StringRef(large));
+    SetDocument("k", doc, 5, CompressionType::LZ4);
+  };
+  const auto growth = [this](int expected) {
+    const size_t before = arena_.blocksMemSz();
+    int err = 0;
+    const StringRef text = recAsJsonString(&arena_, families_, change_, bytes_, &err);
+    EXPECT_EQ(err, expected);
+    return arena_.blocksMemSz() - before - text.size();
+  };
+  // Nothing stays but the text.
+  set(10 << 20);
+  EXPECT_LT(growth(0), 1u << 20);
+  set(50 << 20);
+  EXPECT_LT(growth(E2BIG), 1u << 20);
+}
+
 TEST_F(ChangeTest, CompressedDocuments) {
   const string large(5 << 20, 'x');
   Document* const doc = NewDocument();

@@ -92,7 +92,7 @@ TEST_F(StreamClientTest, ActsForItsUser) {
 }
 
 // Must be the last one, as the process has the right from then on.
-TEST_F(StreamClientTest, ServesNobodyAsItselfOnceItHasTheRightToActForOthers) {
+TEST_F(StreamClientTest, ServesNobodyAsItselfOnSecureClustersOnceItHasTheRightToActForOthers) {
   CreateStream(name_);
   VexaCUserInfo daemon("daemon", true);
   OndrelClient client(OndrelMagic::kNone, nullptr);
@@ -104,7 +104,12 @@ TEST_F(StreamClientTest, ServesNobodyAsItselfOnceItHasTheRightToActForOthers) {
   EXPECT_EQ(stream->vexclient_->GetCallerUid(&uid), 0);
   EXPECT_EQ(uid, getuid());
   RememberRightToActForOthers();
-  EXPECT_EQ(stream->vexclient_->GetCallerUid(&uid), EACCES);
+  // The stream's cluster has no security, so nobody gains anything there.
+  EXPECT_EQ(stream->vexclient_->GetCallerUid(&uid), 0);
+  EXPECT_EQ(uid, getuid());
+  VexClient secure({.clusterName = "another"});
+  ASSERT_TRUE(secure.securityEnabled());
+  EXPECT_EQ(secure.GetCallerUid(&uid), EACCES);
 }
 
 }  // namespace

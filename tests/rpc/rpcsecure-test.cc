@@ -266,7 +266,7 @@ TEST_F(RpcSecureTest, ARefusedTicketEndsTheConnection) {
   EXPECT_EQ(user, uid);
 }
 
-TEST_F(RpcSecureTest, NewTicketWhileTheOldOneAuthenticates) {
+TEST_F(RpcSecureTest, NewTicketsWhileTheOldOneAuthenticates) {
   RpcBinding* const binding = Between(kClient, kOther, Port(kClient), 1);
   Become(4711, binding);
   std::atomic<bool> hold{true};
@@ -280,14 +280,18 @@ TEST_F(RpcSecureTest, NewTicketWhileTheOldOneAuthenticates) {
   std::thread caller([&] { EXPECT_EQ(0, Call(binding, &uid)); });
   while (binding->connectState_ != ConnectState::Authenticating) std::this_thread::yield();
 
-  UseTicketOf(4711);
-  std::atomic<int> refreshed{-1};
-  RefreshTickets(&refreshed);
+  std::atomic<int> refreshed[2] = {-1, -1};
+  for (std::atomic<int>& result : refreshed) {
+    UseTicketOf(4711);
+    RefreshTickets(&result);
+  }
   GlobalDispatch::ExecuteAt(GlobalDispatch::ServerQid(kClient), release, &hold, 0, &releaseWA);
   caller.join();
   EXPECT_EQ(4711u, uid);
-  while (refreshed < 0) std::this_thread::yield();
-  EXPECT_EQ(0, refreshed);
+  for (const std::atomic<int>& result : refreshed) {
+    while (result < 0) std::this_thread::yield();
+    EXPECT_EQ(0, result);
+  }
 }
 
 // Peers are found by the addresses that they claim to have, and anyone can claim a server's.

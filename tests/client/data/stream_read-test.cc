@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <random>
+#include <semaphore>
 #include <string>
 #include <thread>
 #include <vector>
@@ -20,6 +22,7 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -260,6 +263,69 @@ TEST_F(StreamReadTest, PagesAreHandedOut) {
   late.Start(*client_, &SyncWrapper::Signal, &refused);
   EXPECT_EQ(refused.Wait(), -EBADF);
   EXPECT_EQ(late.out.count, 0);
+}
+
+// While all threads that read ahead wait for a silent server, files of other servers are read and
+// closed without them.
+TEST_F(StreamReadTest, ReadersDontNeedTheThreadsThatReadAhead) {
+  constexpr int kMoreThanThreads = 70;
+  static std::counting_semaphore<> gate(0);
+  static std::atomic<int> left = kMoreThanThreads;
+  static const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  struct Stuck : RAWorker {
+    ~Stuck() override { --left; }
+    void Run() override { gate.try_acquire_until(deadline); }
+  };
+  for (int i = 0; i < kMoreThanThreads; ++i) g_raList.enq(new Stuck);
+
+  const std::string content = test::SomeBytes(12 * kMiB);
+  const InodeRef file = File(content);
+  std::string bytes(content.size(), '\0');
+  {
+    InodePlus stream(file, INPUT_STREAM, nullptr);
+    for (size_t at = 0; at < bytes.size(); at += 64 * kKiB) {
+      ASSERT_EQ(stream.read(bytes.data() + at, 64 * kKiB), 64 * kKiB);
+    }
+    EXPECT_TRUE(bytes == content);
+    stream.closeFile(false);
+  }
+  for (uint32_t way = 0; way < 4; ++way) {
+    InodePlus stream(file, INPUT_STREAM, nullptr);
+    stream.cachePages = 300;
+    stream.readAhead(0, 12 * kMiB, 512 * kKiB);  // takes up all pages
+    for (const uint32_t at : {700 * kKiB + 5, 100u, 9 * kMiB}) {
+      constexpr uint32_t kLength = 300 * kKiB;
+      ASSERT_EQ(Read(&stream, way, at, bytes.data(), kLength), kLength);
+      EXPECT_EQ(content.compare(at, kLength, bytes.data(), kLength), 0) << way << ": " << at;
+    }
+    stream.closeFile(false);  // with pieces that nobody has read
+  }
+  EXPECT_EQ(left, kMoreThanThreads);
+  gate.release(kMoreThanThreads);
+  EXPECT_TRUE(test::Eventually([&] { return left == 0; }));
+}
+
+// When the pages of all streams take much memory, new ones get fewer, and still read ahead in large
+// pieces.
+TEST_F(StreamReadTest, ManyStreamsGetFewerPages) {
+  const std::string content = test::SomeBytes(16 * kMiB);
+  const InodeRef file = File(content, 0);
+  for (const bool many : {false, true}) {
+    SetMaxCachedPages(many ? 0 : 1 << 20);
+    cluster_->Log();
+    InodePlus stream(file, INPUT_STREAM, nullptr);
+    std::string bytes(8 * kMiB, '\0');
+    for (size_t at = 0; at < bytes.size(); at += 8 * kKiB) {
+      ASSERT_EQ(stream.read(bytes.data() + at, 8 * kKiB), 8 * kKiB);
+    }
+    EXPECT_EQ(content.compare(0, bytes.size(), bytes), 0);
+    stream.closeFile(false);
+    uint64_t end = 0;
+    for (const ReadFileRequest& r : Requests()) end = std::max(end, r.offset() + r.count());
+    EXPECT_EQ(end > 9 * kMiB + 64 * kKiB, !many) << end;
+    EXPECT_LT(Requests().size(), 60u);
+  }
+  SetMaxCachedPages(1 << 20);
 }
 
 // Many threads use one stream with few pages, in all ways at once, until one of them closes it.

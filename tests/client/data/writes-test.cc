@@ -16,12 +16,14 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/idleflusher.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
 #include "fs/client/fileclient/cc/data/sync.h"
 #include "fs/client/fileclient/cc/data/wbuffer.h"
 #include "fs/client/fileclient/cc/data/writerpc.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
@@ -457,6 +459,43 @@ TEST_F(WritesTest, IdleDataAndTimesFollow) {
   EXPECT_EQ(first.sattr().mode() & 07777, 0777u);  // others wrote, so the set-uid bit is gone
   EXPECT_TRUE(second.sattr().setservermtime());
   EXPECT_EQ(second.creds().uid(), 4242u);
+}
+
+// While one server keeps an update of a file's times, idle data and other updates go on.
+TEST_F(WritesTest, TimesThatCannotBeSentHoldNobodyUp) {
+  clk::TestTime time;
+  IdleFlusherList& idle = client_->idleFlusher();
+  const InodeRef stuck = test::NewFile(*client_);
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = kMiB, .dataInPrimaryFid = false});
+  ChunkFid chunk;
+  for (uint64_t at = 0; chunk.fid.cid == 0 || chunk.fid.cid == stuck->primaryFid().cid;
+       at += kMiB) {
+    ASSERT_LT(at, 20 * kMiB);
+    test::Store(*client_, file.get(), at, "x");
+    ASSERT_EQ(client_->fidmap().GetFidForOffset(file.get(), at, false, &chunk, nullptr), 0);
+  }
+  VexClntFileAttr attr = file->fattr();
+  attr.fid = chunk.fid;
+  const InodeRef elsewhere = client_->itab().CreateOrUpdate(chunk.fid, attr);
+
+  cluster_->Log();
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = SetattrSUProc, .delayMs = 600'000});
+  idle.EnqueueInodeDeferredOp(stuck.get(), SETMTIME, ThreadUser());
+  time.Advance(4000);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, SetattrSUProc));
+
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  EXPECT_EQ(stream.pwrite(0, "y", 1), 1);
+  idle.EnqueueInodeDeferredOp(elsewhere.get(), SETMTIME, ThreadUser());
+  time.Advance(4000);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+  EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, SetattrSUProc));
+  const auto updates = cluster_->Requests(FileServerProgramId, SetattrSUProc);
+  EXPECT_EQ(Fid(updates.back().As<SetattrRequest>().node()), chunk.fid);
+  cluster_->Heal();
+  stream.closeFile(true);
+  idle.RunInodeDeferredOp(stuck.get(), SETMTIME);
 }
 
 // Attributes that left the server before the data arrived there must not hide the data.

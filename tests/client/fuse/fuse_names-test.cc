@@ -29,6 +29,7 @@
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/common/clock.h"
+#include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -764,6 +765,35 @@ TEST_P(FuseNamesTest, LostReplyOfARename) {
   EXPECT_EQ(FidOf(found), fresh);
   EXPECT_EQ(Names(dir_), (std::set<std::string>{"dir", "file"}));
   reader->closeFile(true);
+}
+
+// A server does the rename, but asks to try again later. The file that was replaced stays for those
+// who have it open.
+TEST_P(FuseNamesTest, RenameOverAnOpenFileThatIsRefusedAfterAll) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  FuseFileAttr attr;
+  RenameResponse refusal;
+  refusal.set_status(ErrServerRetry);
+  for (const bool isDone : {true, false}) {
+    SCOPED_TRACE(isDone);
+    auto reader = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+    FuseFid old = FuseFidOf(reader->inode()->primaryFid()), found = {};
+    EXPECT_OUTCOME(Lookup("file", &found, nullptr), 0, 0);
+    if (isDone) {
+      MakeFile("new");
+      cluster_->Inject({.program = FileServerProgramId,
+                        .procedure = RenameProc,
+                        .merge = refusal.SerializePartialAsString()});
+    }
+    EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), ENOENT, ENOENT);
+    EXPECT_OUTCOME(CALL(getattr, &old, &attr, nullptr, SERVER), 0, 0);
+    EXPECT_EQ(reader->closeFile(true), 0);
+    reader.reset();
+    client().itab().WaitForUnlinks();
+    EXPECT_EQ(Names(dir_), std::set<std::string>{"file"});
+    EXPECT_OUTCOME(CALL(remove, &dir_, "file", nullptr, false, false), 0, 0);
+  }
 }
 
 // A link whose answer was lost is found again, with the attributes that the kernel needs. A name

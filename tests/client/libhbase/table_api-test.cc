@@ -31,6 +31,7 @@
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/fileserver_procs.h"
@@ -668,23 +669,51 @@ TEST_F(TableApiTest, OldRowsDontReplaceNewerOnesOfANewTable) {
   EXPECT_EQ(hb_connection_destroy(connection), 0);
 }
 
-// The table disappears while its tablet is looked up for the first of two rows. Another look-up was
-// faster, so the table's buffers still take the second one.
+// Only the first of two rows is refused, when its tablet is looked up. The second one would find
+// the tablet.
 TEST_F(TableApiTest, RowsThatATableRefusesComeBeforeThoseThatItLoses) {
   hb_client_t client = Client();
   std::atomic<int> ended{0}, failed{0};
-  for (const int procedure : {fs::TabletLookupProc, fs::PutProc}) {
-    cluster_->Inject({.program = fs::DBServerProgramId,
-                      .procedure = procedure,
-                      .times = 2,  // each request is repeated once
-                      .status = ESTALE,
-                      .delayMs = 100});
-  }
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::TabletLookupProc,
+                    .times = 2,  // the request is repeated once
+                    .status = ESTALE,
+                    .delayMs = 100});
   Put(client, new Change{"k", "before", &ended, &failed});
   Put(client, new Change{"k", "after", &ended, &failed});
   Flush(client);
   EXPECT_EQ(Scan(client), (Model{{"k", "after"}}));
   EXPECT_EQ(ended, 2);
+  Destroy(client);
+}
+
+// Many rows wait when the first ones learn that the table has gone.
+TEST_F(TableApiTest, RowsThatWaitArentTriedWhereOthersWereRefused) {
+  constexpr size_t kRows = 500;
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"old", "1", &ended, &failed});
+  Flush(client);
+  int err = 0;
+  const fs::InodeRef old = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(old);
+  EXPECT_EQ(fs::remove(client_, table_, false), 0);
+  Create();
+  fs::Table::Of(*old).tablets().ClearTabletCache();
+
+  cluster_->Log();
+  const int held = cluster_->Inject({.program = fs::DBServerProgramId,
+                                     .procedure = fs::TabletLookupProc,
+                                     .times = -1,
+                                     .holdMs = 600'000});
+  for (size_t i = 0; i < kRows; ++i) {
+    Put(client, new Change{std::to_string(i), "2", &ended, &failed});
+  }
+  cluster_->Heal(held);
+  Flush(client);
+  EXPECT_EQ(failed, 0);
+  EXPECT_EQ(Scan(client).size(), kRows);
+  EXPECT_LT(cluster_->Requests(fs::DBServerProgramId, fs::TabletLookupProc).size(), kRows / 5);
   Destroy(client);
 }
 
@@ -904,6 +933,57 @@ TEST_F(TableApiTest, FollowsATableThatAnotherClientReplaced) {
   EXPECT_EQ(failed, 0);
   Destroy(client);
   EXPECT_EQ(hdfsDisconnect(other), 0);
+}
+
+// They wait for a row that is on its way, then for answers, and then for the table's new schema.
+TEST_F(TableApiTest, ScansThatWaitKeepNoThreads) {
+  constexpr int kScans = 1000;
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0}, scanned{0}, found{0}, closed{0};
+  Put(client, new Change{"k", "1", &ended, &failed});
+  Flush(client);
+  fs::ScanResponse news;
+  news.set_schemaversionold(true);
+  std::map<int, int> silent;  // faults by procedure
+  for (const int procedure : {fs::PutProc, fs::ScanProc, fs::ColumnFamilyScanProc}) {
+    silent[procedure] = cluster_->Inject(
+        {.program = fs::DBServerProgramId,
+         .procedure = procedure,
+         .times = -1,
+         .delayMs = 600'000,
+         .merge = procedure == fs::ScanProc ? news.SerializePartialAsString() : ""});
+  }
+  cluster_->Log();
+  Put(client, new Change{"l", "2", &ended, &failed});
+  std::vector<hb_scanner_t> scanners(kScans);
+  std::pair counts{&scanned, &found};
+  for (hb_scanner_t& scanner : scanners) {
+    ASSERT_EQ(hb_scanner_create(client, &scanner), 0);
+    hb_scanner_set_table(scanner, table_.data(), table_.size());
+    const auto cb = [](int32_t, hb_scanner_t, hb_result_t* rows, size_t count, void* extra) {
+      const auto& c = *static_cast<decltype(counts)*>(extra);
+      for (size_t i = 0; i < count; ++i) hb_result_destroy(rows[i]);
+      *c.second += static_cast<int>(count);
+      ++*c.first;
+    };
+    ASSERT_EQ(hb_scanner_next(scanner, cb, &counts), 0);
+  }
+  for (const auto& [procedure, waiting] :
+       {std::pair(fs::PutProc, 1), {fs::ScanProc, kScans}, {fs::ColumnFamilyScanProc, 2}}) {
+    EXPECT_TRUE(
+        cluster_->AwaitRequests(static_cast<size_t>(waiting), fs::DBServerProgramId, procedure));
+    EXPECT_LT(fs::WorkerPool::Threads(), 150) << procedure;
+    EXPECT_EQ(scanned, 0);
+    cluster_->Heal(silent[procedure]);
+  }
+  EXPECT_TRUE(test::Eventually([&] { return scanned == kScans; }));
+  EXPECT_EQ(found, 2 * kScans);
+  for (const hb_scanner_t scanner : scanners) {
+    const auto cb = [](int32_t, hb_scanner_t, void* n) { ++*static_cast<std::atomic<int>*>(n); };
+    hb_scanner_destroy(scanner, cb, &closed);
+  }
+  EXPECT_TRUE(test::Eventually([&] { return closed == kScans; }));
+  Destroy(client);
 }
 
 // Requests go out on threads that serve all connections.

@@ -306,8 +306,9 @@ TEST(PolicyCacheTest, ListsAreKeysByTheirOrder) {
 class UidCacheTest : public testing::Test {
  protected:
   void SetUp() override {
-    cache_.init([this](uint32_t uid, UserInfo* user) {
+    cache_.init([this](uint32_t uid, uint32_t limitMs, UserInfo* user) {
       ++asked_;
+      limitMs_ = limitMs;
       if (during_) during_();
       *user = {{uid, 7}, "user" + std::to_string(uid), message_};
       return err_;
@@ -317,6 +318,7 @@ class UidCacheTest : public testing::Test {
   clk::TestTime time_;
   UidCache cache_;
   int asked_ = 0, err_ = 0;
+  uint32_t limitMs_ = 0;
   std::string message_ = "sealed";
   std::function<void()> during_;
 };
@@ -354,18 +356,54 @@ TEST_F(UidCacheTest, UnknownUsersAreRemembered) {
 TEST_F(UidCacheTest, AMissingMessageIsAskedForAgain) {
   message_ = "";
   EXPECT_TRUE(cache_.getUser(5));
-  EXPECT_TRUE(cache_.Knows(5, false));
-  EXPECT_FALSE(cache_.Knows(5, true));
+  EXPECT_TRUE(cache_.Knows(5));
+  EXPECT_TRUE(cache_.MustAskForMessage(5, ""));
   message_ = "sealed";
   EXPECT_EQ(cache_.getEncryptedImpersonationMsg(5), "sealed");
   EXPECT_EQ(cache_.getUser(5)->encryptedImpersonationMsg, "sealed");
   EXPECT_EQ(asked_, 2);
 }
 
+// Servers refuse old messages. Requests to them don't wait long for a ZUVE that is silent.
+TEST_F(UidCacheTest, MessagesAreRenewed) {
+  const auto message = [this](uint32_t uid) {
+    return cache_.getEncryptedImpersonationMsg(uid, "own");
+  };
+  EXPECT_TRUE(cache_.MustAskForMessage(5, "own"));
+  EXPECT_EQ(message(5), "sealed");
+  EXPECT_FALSE(cache_.MustAskForMessage(5, "own"));
+  message_ = "newer";
+  EXPECT_EQ(message(5), "sealed");
+  time_.Advance(1'801'000);
+  EXPECT_EQ(message(5), "newer");
+  EXPECT_EQ(asked_, 2);
+
+  err_ = ETIMEDOUT;
+  time_.Advance(1'801'000);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(message(5), "newer");
+    EXPECT_EQ(message(6), "own");
+    EXPECT_FALSE(cache_.MustAskForMessage(6, "own"));
+  }
+  EXPECT_EQ(asked_, 3);
+  EXPECT_GT(limitMs_, 0u);
+  EXPECT_EQ(cache_.getEncryptedImpersonationMsg(6), "") << "there is none to go on with";
+  EXPECT_EQ(limitMs_, 0u);
+  err_ = 0;
+  time_.Advance(31'000);
+  EXPECT_EQ(message(6), "newer");
+
+  cache_.resetCache();
+  message_ = "";
+  asked_ = 0;
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(message(5), "own");
+  EXPECT_EQ(asked_, 1);
+}
+
 TEST_F(UidCacheTest, TheMachineAnswersUntilTheZuveMay) {
   bool asksZuve = false;
   cache_.init(
-      [](uint32_t, UserInfo* user) {
+      [](uint32_t, uint32_t, UserInfo* user) {
         *user = {{60}, "user", "proof"};
         return 0;
       },

@@ -362,8 +362,11 @@ TEST_F(OperationsTest, RepliesThatMakeNoSense) {
   };
   const std::string onlyStatus("\x08\x00", 2);
   for (const auto& c : cases) {
-    cluster_->Inject(
-        {.program = FileServerProgramId, .procedure = c.procedure, .body = onlyStatus});
+    // A listing asks more than once, for larger and larger pages.
+    cluster_->Inject({.program = FileServerProgramId,
+                      .procedure = c.procedure,
+                      .times = c.procedure == ReaddirProc ? 3 : 1,
+                      .body = onlyStatus});
     EXPECT_EQ(c.call(), c.expected) << c.what;
   }
 }
@@ -399,6 +402,27 @@ TEST_F(OperationsTest, FortyThousandEntries) {
   EXPECT_FALSE(some.eod);
   EXPECT_EQ(ReaddirLite(*client_, &some, 5), 0);
   EXPECT_EQ(some.entries[0].name, entries[10].name);
+}
+
+// An entry with long attributes may not fit into what is left of a page.
+TEST_F(OperationsTest, EmptyPageInTheMiddle) {
+  constexpr int kEntries = 3000;
+  ASSERT_EQ(test::MakeFiles(*client_, dir_, kEntries), kEntries);
+  cluster_->Log();
+  cluster_->Inject({.program = FileServerProgramId,
+                    .procedure = ReaddirProc,
+                    .skip = 1,
+                    .body = std::string("\x08\x00", 2)});
+  std::vector<VexClntFileAttr> entries;
+  EXPECT_EQ(Readdir(*client_, dir_, {}, &entries), 0);
+  EXPECT_EQ(entries.size(), kEntries);
+  std::vector<ReaddirRequest> requests;
+  for (const test::Request& r : cluster_->Requests(FileServerProgramId, ReaddirProc)) {
+    requests.push_back(r.As<ReaddirRequest>());
+  }
+  ASSERT_GE(requests.size(), 3u);
+  EXPECT_EQ(requests[2].cookie(), requests[1].cookie());
+  EXPECT_EQ(requests[2].bytecount(), 4 * requests[1].bytecount());
 }
 
 TEST_F(OperationsTest, RemovesPageByPage) {

@@ -222,6 +222,44 @@ TEST_F(GatewayTest, FindingTheGateway) {
   ReleaseClient(other, WhenUnused::kPurge);
 }
 
+// Data of a tier can also be read without a gateway, so the tier is remembered.
+TEST_F(GatewayTest, TierWithoutAGateway) {
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_NE(other, nullptr);
+  int err = 0;
+  zuve::VolumeTierGatewayResponse none;
+  none.set_status(0);
+  none.set_volumeid(static_cast<int32_t>(other->cidCache().GetVolIdForCid(file_.cid, &err)));
+  none.set_isectier(true);
+  none.set_ecstripedepthmb(4);
+  cluster_->Log();
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::VolumeTierGatewayProc,
+                    .times = 2,
+                    .body = none.SerializeAsString()});
+  for (int i = 0; i < 2; ++i) {
+    VolumeTier tier;
+    EXPECT_EQ(GetVolumeTier(*other, file_, &tier), 0);
+    EXPECT_EQ(tier.gateway, nullptr);
+    EXPECT_EQ(tier.ecStripeletSize, 4u << 20);
+  }
+  EXPECT_EQ(Sent(ZuveProgramId, zuve::VolumeTierGatewayProc), 1u);
+
+  // Only who needs a gateway asks again.
+  VcdDataReadRequest request;
+  VcdDataReadResponse reply;
+  request.add_lvcdids()->set_cycleid(7);
+  const auto read = [&] {
+    return SendReqToSORNGw(*other, file_, VcdDataReadProc, request, &reply);
+  };
+  EXPECT_EQ(read(), EINVAL);
+  EXPECT_EQ(Sent(), 0u);
+  EXPECT_NE(read(), EINVAL);
+  EXPECT_EQ(Sent(), 1u);
+  EXPECT_EQ(Sent(ZuveProgramId, zuve::VolumeTierGatewayProc), 3u);
+  ReleaseClient(other, WhenUnused::kPurge);
+}
+
 // The library in a gateway learns of the other gateways with each container.
 TEST_F(GatewayTest, InsideAGateway) {
   const auto lookups = [] {

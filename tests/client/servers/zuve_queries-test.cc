@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
 #include <functional>
 #include <ostream>
@@ -21,6 +22,7 @@
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -61,7 +63,19 @@ TEST_F(ZuveQueriesTest, SoftMountsGiveUpWhileTheNodesStart) {
   const SoftTries soft;
   cluster_->Inject({.program = ZuveProgramId, .procedure = kLookup, .times = -1, .status = ESRCH});
   VolumeRoot root;
-  EXPECT_EQ(Find({.name = "starts", .type = VolLinkAttrTypeWritable}, &root), EAGAIN);
+  const VolumeLink link{.name = "starts", .type = VolLinkAttrTypeWritable};
+  EXPECT_EQ(Find(link, &root), EAGAIN);
+
+  // Even while a hard one goes on asking for the same volume.
+  cluster_->Log();
+  std::thread hard([&] {
+    VolumeRoot found;
+    EXPECT_EQ(Find(link, &found), ENOENT);
+  });
+  cluster_->AwaitRequests(1, ZuveProgramId, kLookup);
+  EXPECT_EQ(Find(link, &root), EAGAIN);
+  cluster_->Heal();
+  hard.join();
 }
 
 TEST_F(ZuveQueriesTest, VolumeIsAskedForOnceAtATime) {
@@ -123,6 +137,20 @@ TEST_F(ZuveQueriesTest, RememberedVolumesAge) {
     EXPECT_EQ(root.fromVolCache, !step.asks);
     EXPECT_EQ(Asked(kLookup), step.asks ? 1u : 0u);
   }
+}
+
+TEST_F(ZuveQueriesTest, NearestMirror) {
+  zuve::ContainerRootLookupResponse mirrors;
+  for (const char* place : {"/data/far/away", "/data/default-rack", "/data/other-rack"}) {
+    mirrors.add_mirrorcontainers()->set_containerid(7001 + mirrors.mirrorvolprops_size());
+    mirrors.add_mirrorvolprops()->mutable_topology()->set_topologyrestricted(place);
+  }
+  Answer(kLookup, 0, &mirrors);
+  client_->volumes().RemoveVolume(kRoot);
+  VolumeRoot root;
+  EXPECT_EQ(Find({.name = kRoot, .type = VolLinkAttrTypeMirror}, &root), 0);
+  EXPECT_EQ(root.fid.cid, 7002u);
+  client_->volumes().RemoveVolume(kRoot);
 }
 
 TEST_F(ZuveQueriesTest, VolumesThatCannotBeFound) {
@@ -231,6 +259,32 @@ TEST_F(ZuveQueriesTest, Users) {
   EXPECT_EQ(gid, 12u);
   Answer(zuve::ResolveCredsProc, EOPNOTSUPP);
   EXPECT_EQ(GetUserCredsFromZUVE(*client_, "x", "y", &uid, &gid), EOPNOTSUPP);
+}
+
+// The node may be fine for others, but the next request goes elsewhere.
+TEST_F(ZuveQueriesTest, ShortQuestionsLeaveASilentNode) {
+  ASSERT_TRUE(client_->mountMode().IsHard());
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::ResolveUserProc,
+                    .status = ENOENT,
+                    .delayMs = 600'000});
+  const auto ask = [] {
+    uint32_t uid = 0;
+    UserInfo user;
+    return GetUserInfoFromZUVE(*client_, nullptr, 0, &uid, &user, 2'000);
+  };
+  std::atomic<int> err = -1;
+  std::thread asker([&] { err = ask(); });
+  EXPECT_TRUE(test::Eventually([&] {
+    time->Advance(10);
+    return err >= 0;
+  }));
+  asker.join();
+  EXPECT_EQ(err, ETIMEDOUT);
+  EXPECT_EQ(ask(), 0);
+  const std::vector<test::Request> asked = cluster_->Requests(ZuveProgramId, zuve::ResolveUserProc);
+  ASSERT_EQ(asked.size(), 2u);
+  EXPECT_NE(asked[0].server, asked[1].server);
 }
 
 TEST_F(ZuveQueriesTest, VolumesAndTiers) {

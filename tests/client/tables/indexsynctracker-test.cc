@@ -8,10 +8,12 @@
 #include <memory>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/dbserver.pb.h"
 #include "tests/support/eventually.h"
 #include "tests/support/tabletest.h"
@@ -92,6 +94,21 @@ TEST_F(IndexSyncTrackerTest, AsksUntilTheIndexesHaveAllPuts) {
   tracker->Abort();
   EXPECT_FALSE(tracker->IsAborted());
   EXPECT_EQ(tracker->EstimatedWaitMs(), 0);
+}
+
+TEST_F(IndexSyncTrackerTest, ManyKeepNoThreadsWhileAServerIsSilent) {
+  constexpr size_t kTrackers = 1000;
+  cluster_->Log();
+  Answer(2000, {.delayMs = 600'000});
+  std::vector<TrackerRef> trackers(kTrackers);
+  for (TrackerRef& tracker : trackers) tracker = Track(table_.get(), 1000);
+  EXPECT_TRUE(
+      cluster_->AwaitRequests(kTrackers, DBServerProgramId, TabletBucketReplTimeRequestProc));
+  EXPECT_LT(WorkerPool::Threads(), 150);
+  cluster_->Heal();
+  EXPECT_TRUE(Eventually([&] {
+    return std::all_of(trackers.begin(), trackers.end(), [](const auto& t) { return t->IsDone(); });
+  }));
 }
 
 TEST_F(IndexSyncTrackerTest, MovedTabletsAreTheParentsAffair) {

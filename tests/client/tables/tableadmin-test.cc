@@ -113,10 +113,8 @@ TEST_F(TableAdminTest, ReturnsWhatServersAnswer) {
        }},
       {TabletBucketReplTimeRequestProc,
        [&] {
-         TabletBucketReplTimeRequest request;
-         TabletBucketReplTimeResponse reply;
-         fid.CopyTo(request.mutable_tabletfid());
-         return DBCheckTabletSyncStateRPC(inode.get(), request, &reply);
+         const std::string all;
+         return TabletSyncStateOp(inode.get(), fid, all, all).Wait(c);
        }},
       {ImportSegmentProc,
        [&] {

@@ -151,6 +151,16 @@ TEST_F(IdentityTest, TicketDecidesOnSecureClusters) {
   ActAs proven(User({.uid = 600, .gids = {60}, .encryptedImpersonationMsg = "proof"}));
   ASSERT_EQ(client.AddCredentials(&creds), 0);
   EXPECT_EQ(creds.encryptedimpersonationmsg(), "proof");
+
+  // The proof doesn't last as long as the handle that keeps it.
+  client.uidCache().init([](uint32_t, uint32_t, UserInfo* found) {
+    *found = {{60}, "user", "new proof"};
+    return 0;
+  });
+  EXPECT_TRUE(client.MustAskForUser(ThreadUser().get()));
+  ASSERT_EQ(client.AddCredentials(&creds), 0);
+  EXPECT_EQ(creds.encryptedimpersonationmsg(), "new proof");
+  EXPECT_FALSE(client.MustAskForUser(ThreadUser().get()));
 }
 
 // The user that a face names, as the face keeps it.

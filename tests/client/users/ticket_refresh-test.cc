@@ -12,6 +12,9 @@
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/users/vexasso.h"
 #include "fs/common/clock.h"
+#include "fs/common/security.h"
+#include "fs/proto/programs.h"
+#include "fs/proto/security.pb.h"
 #include "fs/proto/zuve.pb.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
@@ -44,7 +47,7 @@ class TicketRefresh : public testing::Test {
     cluster_->Order("ticket " + file + " somebody " + std::to_string(seconds));
   }
 
-  // The client checks every 30 s. It leaves one check out while it still hands out the last ticket.
+  // The client checks every 30 s.
   static bool TakesNewGroup(VexClient& client, uint32_t gid, clk::TestTime* time) {
     int ms = 0;
     return test::Eventually([&] {
@@ -88,6 +91,39 @@ TEST_F(TicketRefresh, NewGroupsUnderTraffic) {
   stop = true;
   for (std::thread& t : threads) t.join();
   EXPECT_EQ(client->identity()->user->gids, std::vector<uint32_t>({53, 60}));
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+// The last ticket may take rights away, so nobody's silence may delay it, or bring back another.
+TEST_F(TicketRefresh, TheLastTicketCounts) {
+  Issue(Ticket(), "50");
+  clk::TestTime time;
+  VexClient* const client = connectCluster("local", {}, nullptr);
+  ASSERT_NE(client, nullptr);
+  cluster_->Log();
+  cluster_->Inject(
+      {.program = SecureServerProgramId, .procedure = RefreshTicketProc, .delayMs = 600'000});
+  for (const uint32_t gid : {51u, 52u}) {
+    Issue(Ticket(), std::to_string(gid));
+    EXPECT_TRUE(TakesNewGroup(*client, gid, &time));
+    EXPECT_TRUE(cluster_->AwaitRequests(1, SecureServerProgramId, RefreshTicketProc));
+  }
+  TicketAndKey last;
+  ASSERT_EQ(Security::GetSecurityInstance()->GetTicketAndKeyForCluster(ServerKey, "local", &last),
+            0);
+  // The tickets that the silent server gets, in order: 1 for the last one.
+  const auto sent = [&] {
+    std::string tickets, server;
+    for (const test::Request& r : cluster_->Requests(SecureServerProgramId, RefreshTicketProc)) {
+      if (r.hit) server = r.server;
+      if (r.server != server) continue;
+      tickets += r.As<RefreshTicketReq>().encryptedticket() == last.encryptedticket() ? '1' : '0';
+    }
+    return tickets;
+  };
+  EXPECT_TRUE(test::Eventually([&] { return sent() == "01"; })) << sent();
+  cluster_->Heal();
+  EXPECT_TRUE(test::Eventually([&] { return sent() == "011"; })) << sent();
   ReleaseClient(client, WhenUnused::kPurge);
 }
 

@@ -115,8 +115,13 @@ void VexClient::SetIdentity(ClientIdentityRef self) {
 }
 
 bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) const {
-  return !user || user->uid == self.user->uid ||
-         (user->isServedAsOwn && !HasHadRightToActForOthers());
+  if (!user) return true;
+  if (!user->isServedAsOwn) return user->uid == self.user->uid;
+  if (!HasHadRightToActForOthers()) return true;
+  if (user->uid == Identity::kNoId) return !securityEnabled_;
+  // Clusters may number their users differently.
+  return user->userName.empty() ? user->uid == self.user->uid
+                                : user->userName == self.user->userName;
 }
 
 // Without the right to act for others, a ticket may only be used for its own user. Otherwise others
@@ -124,7 +129,7 @@ bool VexClient::ActsForItself(const ClientIdentity& self, const Identity* user) 
 // when a new ticket has lost it.
 static bool MayActForOthers(const VexClient& client, const ClientIdentity& self,
                             const Identity& user) {
-  return !user.isServedAsOwn && (!client.securityEnabled() || self.impersonationEnabled);
+  return !client.securityEnabled() || (self.impersonationEnabled && !user.isServedAsOwn);
 }
 
 // Traced rarely, because a program may try again and again.
@@ -168,9 +173,11 @@ int VexClient::AddCredentials(CredentialsMsg* creds, const CredsFor& who) {
 bool VexClient::MustAskForUser(const Identity* user) {
   const ClientIdentityRef self = identity();
   if (ActsForItself(*self, user) || !MayActForOthers(*this, *self, *user)) return false;
-  const bool needsMessage = self->scopedImpersonation && user->encryptedImpersonationMsg.empty();
-  if ((!user->gids.empty() || user->hasNoGroups) && !needsMessage) return false;
-  return !uidCache_->Knows(user->uid, needsMessage);
+  if (self->scopedImpersonation &&
+      uidCache_->MustAskForMessage(user->uid, user->encryptedImpersonationMsg)) {
+    return true;
+  }
+  return user->gids.empty() && !user->hasNoGroups && !uidCache_->Knows(user->uid);
 }
 
 int VexClient::AddNamedUser(CredentialsMsg* creds, const char* name, SetattrMsg* owner) {
@@ -197,8 +204,8 @@ int VexClient::AddOtherUser(CredentialsMsg* creds, const Identity& user, bool sc
   const std::string& name = known && user.userName.empty() ? known->userName : user.userName;
   std::string message = user.encryptedImpersonationMsg;
   if (message.empty() && known) message = known->encryptedImpersonationMsg;
-  if (message.empty() && scoped) {
-    message = uidCache_->getEncryptedImpersonationMsg(user.uid);
+  if (scoped) {
+    message = uidCache_->getEncryptedImpersonationMsg(user.uid, std::move(message));
     if (message.empty()) return ENOENT;
   }
 

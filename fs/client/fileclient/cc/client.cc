@@ -56,7 +56,7 @@ VexClient::VexClient(const Options& options)
   }
   lastImpersonationCheckMs_ = clk::MonoMs();
   SetIdentity(std::move(self));
-  ServesOthersAsItself(*this);  // remembers a right that the process has on its default cluster
+  if (securityEnabled_) ServesOthersAsItself(*this);  // remembers a right on the default cluster
   keyForZuve_ = securityEnabled_ && g_clientSettings.isNfs4Client ? ServerKeyType::ZuveKey
                                                                   : ServerKeyType::ServerKey;
 }
@@ -90,9 +90,9 @@ int VexClient::Init() {
   }
   if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
   uidCache_->init(
-      [this](uint32_t uid, UserInfo* user) {
+      [this](uint32_t uid, uint32_t limitMs, UserInfo* user) {
         uint32_t foundUid = 0;
-        return GetUserInfoFromZUVE(*this, nullptr, uid, &foundUid, user);
+        return GetUserInfoFromZUVE(*this, nullptr, uid, &foundUid, user, limitMs);
       },
       [this] { return resolveUserAtZUVE(); });  // a new ticket can change it
 

@@ -162,6 +162,11 @@ bool Inode::UsableAttrs(bool trustOld, VexClntFileAttr* attr) const {
   MutexLock lock(sizeLock_);
   if (attrsForgotten_ || !fattr_.valid) return false;
   if (!trustOld && !fattr_.isTable() && clk::MonoMs() - lastTouchedMs_ > kFreshMs) return false;
+  // References can outlast the last close for a moment, but by then another process may have been
+  // told that it can change the file.
+  const bool isClosed = wasOpened_.load(std::memory_order_relaxed) && !isOpen() &&
+                        wbufCount.load(std::memory_order_acquire) == 0;
+  if (trustOld && isClosed && !fattr_.isTable() && !fattr_.isStripelet()) return false;
   *attr = fattr_;
   return true;
 }
@@ -200,6 +205,7 @@ int Inode::NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid, uint64_t*
 
 void Inode::Opened(bool toWrite) {
   ++opens_;
+  wasOpened_.store(true, std::memory_order_relaxed);
   if (toWrite) ++writers_;
   DataChanged(*this);
 }

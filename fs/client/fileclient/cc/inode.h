@@ -158,7 +158,8 @@ class Inode {
   // Makes the next reader of attributes ask the server.
   void ForgetAttrs();
   void ForgetParts();
-  // With `trustOld`, attributes are usable even if they are old.
+  // With `trustOld`, attributes are usable even if they are old, but not after the last user has
+  // closed the file, once all written data has arrived.
   bool UsableAttrs(bool trustOld, VexClntFileAttr* attr) const;
   // Whether it is worth keeping while it isn't open.
   bool ShouldKeep() const;
@@ -180,6 +181,7 @@ class Inode {
   std::shared_ptr<const std::string> name_ VEXA_GUARDED_BY(sizeLock_);
 
   std::atomic<uint32_t> opens_{0};
+  std::atomic<bool> wasOpened_{false};
   std::atomic<uint32_t> writers_{0};  // how many of them write
 
   // The number of references. It changes from and to 0 only under the lock of the inode's shard in

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
-#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
@@ -229,11 +229,14 @@ bool InodeTab::IsMarkedForDelete(const Fid& fid) {
 }
 
 void InodeTab::Unlink(HiddenFile file) {
+  constexpr int kAtOnce = 16;
+  static ContainerLanes& lanes = *new ContainerLanes(kAtOnce);
   {
     MutexLock lock(unlinkMtx_);
     ++numUnlinks_;
   }
-  WorkerPool::Run([this, file = std::move(file)] {
+  const uint32_t cid = file.dir.cid;
+  lanes.Run(client_, cid, [this, file = std::move(file)] {
     unlinkHidden_(file);
     MutexLock lock(unlinkMtx_);
     if (--numUnlinks_ == 0) unlinksDone_.NotifyAll();

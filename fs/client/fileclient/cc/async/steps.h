@@ -49,6 +49,7 @@
 #include <functional>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
 #include "fs/client/fileclient/cc/users/identity.h"
@@ -108,6 +109,18 @@ class AsyncOp : public SlabWA {
     work_ = std::move(work);
     nextStep_ = Next<kStep>(at);
     WorkerPool::Run(&Work, self(), 0, &link_.globWA);
+  }
+  // The same in a lane of the container, for work that may last until its server is back.
+  template <void (Self::*kStep)(int err)>
+  void DoWaitingIn(ContainerLanes* lanes, uint32_t cid, std::function<int()> work,
+                   CodeLine at = CodeLine::Here()) {
+    if (waits_) return Then<kStep>(work());
+    work_ = std::move(work);
+    nextStep_ = Next<kStep>(at);
+    link_.globWA.cb = &Work;
+    link_.globWA.arg = self();
+    link_.globWA.err = 0;
+    lanes->Run(client_, cid, &link_.globWA);
   }
 
   // Pauses: kStep runs after this many milliseconds.

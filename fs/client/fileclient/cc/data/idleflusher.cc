@@ -4,6 +4,7 @@
 #include <limits>
 #include <vector>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/client_threads.h"
 #include "fs/client/fileclient/cc/config/options.h"
@@ -27,7 +28,9 @@ void IdleFlusherList::StopAndFlush() {
   FlushIdle(std::numeric_limits<int64_t>::max());
   // Nothing else needs to know when they are gone, and this is rare, so it polls.
   while (numBuffers_.load(std::memory_order_acquire) > 0) clk::SleepMs(1);
-  RunDueOps(std::numeric_limits<int64_t>::max());
+  MutexLock lock(inodeDeferredOpListLock_);
+  while (!ops_.empty()) Process(ops_.begin());
+  while (numJobs_ > 0) opDone_.Wait(inodeDeferredOpListLock_);
 }
 
 // ---- Buffers
@@ -92,17 +95,41 @@ void IdleFlusherList::RunInodeDeferredOp(Inode* inode, InodeDeferredOpType type)
   MutexLock lock(inodeDeferredOpListLock_);
   const auto waiting = waiting_.find({inode, type});
   if (waiting != waiting_.end()) Process(waiting->second);
-  const auto isThis = [&](const InodeDeferredOp& op) {
+  while (IsRunning(inode, type)) opDone_.Wait(inodeDeferredOpListLock_);
+}
+
+bool IdleFlusherList::HasInodeDeferredOp(Inode* inode, InodeDeferredOpType type) {
+  MutexLock lock(inodeDeferredOpListLock_);
+  return waiting_.contains({inode, type}) || IsRunning(inode, type);
+}
+
+bool IdleFlusherList::IsRunning(const Inode* inode, InodeDeferredOpType type) {
+  return std::any_of(running_.begin(), running_.end(), [&](const InodeDeferredOp& op) {
     return op.inode.get() == inode && op.type == type;
-  };
-  while (std::any_of(running_.begin(), running_.end(), isThis)) {
-    opDone_.Wait(inodeDeferredOpListLock_);
-  }
+  });
 }
 
 void IdleFlusherList::RunDueOps(int64_t nowMs) {
-  MutexLock lock(inodeDeferredOpListLock_);
-  while (!ops_.empty() && ops_.front().dueMs <= nowMs) Process(ops_.begin());
+  static auto& lanes = *new ContainerLanes(1);
+  std::vector<std::pair<uint32_t, OpKey>> due;  // with their containers
+  {
+    MutexLock lock(inodeDeferredOpListLock_);
+    for (InodeDeferredOp& op : ops_) {
+      if (op.dueMs > nowMs) break;
+      if (std::exchange(op.hasJob, true)) continue;
+      due.emplace_back(op.inode->primaryFid().cid, OpKey(op.inode.get(), op.type));
+      ++numJobs_;
+    }
+  }
+  for (const auto& [cid, key] : due) {
+    lanes.Run(client_, cid, [this, key = key] {
+      MutexLock lock(inodeDeferredOpListLock_);
+      // A flush or a close may have been faster.
+      const auto waiting = waiting_.find(key);
+      if (waiting != waiting_.end()) Process(waiting->second);
+      if (--numJobs_ == 0) opDone_.WakeAll();
+    });
+  }
 }
 
 }  // namespace vexa::fs

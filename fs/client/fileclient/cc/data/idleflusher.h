@@ -47,6 +47,7 @@ class IdleFlusherList {
   // Sends the waiting update at once, if any, and waits for one that is on its way. For syncs and
   // closes.
   void RunInodeDeferredOp(Inode* inode, InodeDeferredOpType type);
+  bool HasInodeDeferredOp(Inode* inode, InodeDeferredOpType type);  // waiting or on its way
 
  private:
   using OpKey = std::pair<const Inode*, InodeDeferredOpType>;
@@ -55,11 +56,15 @@ class IdleFlusherList {
     InodeDeferredOpType type;
     IdentityRef user;
     int64_t dueMs;
+    bool hasJob = false;  // see RunDueOps
   };
   using OpList = std::list<InodeDeferredOp>;
 
   void FlushIdle(int64_t nowMs);
+  // Gives the updates that are due to jobs, so that those for a silent server hold up nothing else.
   void RunDueOps(int64_t nowMs);
+  bool IsRunning(const Inode* inode, InodeDeferredOpType type)
+      VEXA_REQUIRES(inodeDeferredOpListLock_);
   // Takes the operation out, runs it without the lock, and takes the lock again.
   void Process(OpList::iterator op) VEXA_REQUIRES(inodeDeferredOpListLock_);
 
@@ -73,6 +78,7 @@ class IdleFlusherList {
   OpList ops_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);  // waiting updates, oldest first
   std::map<OpKey, OpList::iterator> waiting_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
   OpList running_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
+  int numJobs_ VEXA_GUARDED_BY(inodeDeferredOpListLock_) = 0;
   WaitList opDone_ VEXA_GUARDED_BY(inodeDeferredOpListLock_);
 };
 

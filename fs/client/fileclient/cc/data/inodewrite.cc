@@ -333,14 +333,6 @@ void InodeWrites::FlushBuffersNoWait() {
   PushOut({0, kToEnd}, nextAge_);
 }
 
-Inode::DataVersion InodeWrites::CheckIfReadOverlapsWrite(uint64_t start, uint64_t end) {
-  behind_.Await();
-  MutexLock lock(mtx_);
-  const Inode::DataVersion version = inode_->dataVersion();
-  Await({start, end + 1});
-  return version;
-}
-
 uint64_t InodeWrites::WrittenEnd() {
   uint64_t end = 0;
   for (const VexClntWriteBuffer* b = buffers_.Front(); b; b = buffers_.Next(b)) {

@@ -32,7 +32,8 @@ struct WriteArgs {
 };
 
 // Part of an inode. Any thread may call it; the functions wait for buffers and servers, so never
-// call them on a scheduler queue. Callers that can't wait write through a stream (stream_async.h).
+// call them on a scheduler queue. Callers that can't wait write through a stream (stream_async.h),
+// and wait for buffers with flush.h.
 //
 // Lock order: mtx_, then IdleFlusherList::idleListLock_ and Inode::sizeLock_. mtx_ is free while
 // data is compressed, copied or sent.
@@ -55,10 +56,6 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   int FlushBuffers(uint64_t flushToPos = 0);
   // The same without waiting.
   void FlushBuffersNoWait();
-
-  // To be called before a read: waits until everything written to this range, last byte included,
-  // has arrived. Returns the inode's data version from before.
-  Inode::DataVersion CheckIfReadOverlapsWrite(uint64_t start, uint64_t end);
 
   // A place in the order of writes for a change of the file's size, or for a hole. The constructor
   // waits until everything written before has arrived, and later writes from this offset on are
@@ -85,6 +82,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   uint64_t MaxBufPosition();  // after the last buffered byte; 0: no buffers
 
  private:
+  friend class AwaitWritesWA;  // flush.h
   friend class IdleFlusherList;
   friend class VexClntWriteBuffer;
 

@@ -62,7 +62,7 @@ Page* PageCache::Take(const ReadStart& start, bool forReadAhead) {
   return page;
 }
 
-void PageCache::TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, bool forReadAhead,
+void PageCache::TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, PagesAhead* ahead,
                         PageRun* run) {
   const int wanted = std::min(PagesIn(offset, length), PageRun::kMax);
   run->firstPageId = PageOf(offset);
@@ -72,10 +72,11 @@ void PageCache::TakeRun(uint64_t offset, uint32_t length, const ReadStart& start
       if (old->state == Page::kFilling || IsPageFresh(*old, start)) break;
       Unlist(old);
     }
-    Page* const page = Take(start, forReadAhead);
+    Page* const page = Take(start, ahead != nullptr);
     if (!page) break;
     page->pageId = pageId;
     page->state = Page::kFilling;
+    page->ahead = ahead;
     page->ref = 1;
     page->isListed = true;
     page->hashNext = Bucket(pageId);
@@ -96,13 +97,37 @@ PageCache::Next PageCache::Find(uint64_t offset, uint32_t length, const ReadStar
     }
     return Next::kUse;
   }
-  TakeRun(offset, length, start, false, run);
+  TakeRun(offset, length, start, nullptr, run);
   return run->count > 0 ? Next::kFill : Next::kNoRoom;
 }
 
-bool PageCache::TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PageRun* run) {
-  TakeRun(offset, length, start, true, run);
-  return run->count > 0;
+bool PageCache::TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start,
+                           PagesAhead* work) {
+  TakeRun(offset, length, start, work, &work->run);
+  return work->run.count > 0;
+}
+
+bool PageCache::TakeBack(Page* page, PageRun* run) {
+  // The work exists until its pages are filled.
+  if (page->state != Page::kFilling || !page->ahead || !g_raList.Take(page->ahead)) return false;
+  const std::unique_ptr<PagesAhead> work(page->ahead);
+  *run = work->run;
+  for (int i = 0; i < run->count; ++i) run->pages[i]->ahead = nullptr;
+  return true;
+}
+
+bool PageCache::DropAhead() {
+  bool found = false;
+  PageRun run;
+  for (const auto& page : pages_) {
+    if (!TakeBack(page.get(), &run)) continue;
+    found = true;
+    for (int i = 0; i < run.count; ++i) {
+      Unlist(run.pages[i]);
+      Release(run.pages[i], false);
+    }
+  }
+  return found;
 }
 
 void PageCache::Filled(const PageRun& run, const Fill& fill, const Inode::DataVersion& before,

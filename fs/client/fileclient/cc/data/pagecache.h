@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"
+#include "fs/client/fileclient/cc/data/readahead.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/common/clock.h"
@@ -13,6 +14,8 @@
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
+
+struct PagesAhead;
 
 // A page belongs to the cache. The bytes of a filled page may be read by anyone with a reference.
 // Everything else is guarded by the cache's lock.
@@ -33,6 +36,7 @@ struct Page {
   int64_t filledMs = 0;
   uint64_t version = 0;  // Inode::DataVersion::version before it was read
   WaitList filled;
+  PagesAhead* ahead = nullptr;  // the queued work that will fill it, if any
   Page* hashNext = nullptr;
   ListLink<Page> lruLink;
 };
@@ -73,12 +77,23 @@ struct PageRun {
   Page* pages[kMax];
 };
 
+// Fills pages ahead of their reader.
+struct PagesAhead : RAWorker {
+  PageRun run;
+};
+
 // Part of a stream, made at its first read. Pages get their memory when they are first used.
 // Functions that need the lock say so; none waits for a server.
 class PageCache {
  public:
   explicit PageCache(int numPages);
   ~PageCache();  // all pages must have been given back
+
+  // The pages that it takes to read this far ahead, and how far there is room to.
+  static constexpr int PagesFor(uint32_t ahead) { return ahead / kPageSize + kKeptAfterUse; }
+  uint64_t MostAhead() const {
+    return numPages_ > kKeptAfterUse ? (numPages_ - kKeptAfterUse) * kPageSize : 0;
+  }
 
   Mutex& lock() VEXA_RETURN_CAPABILITY(cacheMtx_) { return cacheMtx_; }
 
@@ -92,9 +107,14 @@ class PageCache {
   Next Find(uint64_t offset, uint32_t length, const ReadStart& start, Page** page, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
   // The same for reading ahead: takes only missing pages, and pushes out no pages that still wait
-  // for their reader. False when there is none.
-  bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PageRun* run)
+  // for their reader. False when there is none. Queue the work before unlocking.
+  bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PagesAhead* work)
       VEXA_REQUIRES(cacheMtx_);
+  // Call it before waiting for a page. If no thread has begun to read it ahead, the caller gets the
+  // run to fill.
+  bool TakeBack(Page* page, PageRun* run) VEXA_REQUIRES(cacheMtx_);
+  // Gives up everything that no thread has begun to read ahead. False when there is nothing.
+  bool DropAhead() VEXA_REQUIRES(cacheMtx_);
 
   // Ends a fill, and wakes everyone who waits for it. The caller keeps its reference on the first
   // `numKept` pages.
@@ -118,7 +138,7 @@ class PageCache {
   void Unlist(Page* page) VEXA_REQUIRES(cacheMtx_);
   // A page that isn't needed; null when there is none.
   Page* Take(const ReadStart& start, bool forReadAhead) VEXA_REQUIRES(cacheMtx_);
-  void TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, bool forReadAhead,
+  void TakeRun(uint64_t offset, uint32_t length, const ReadStart& start, PagesAhead* ahead,
                PageRun* run) VEXA_REQUIRES(cacheMtx_);
   void Release(Page* page, bool used) VEXA_REQUIRES(cacheMtx_);
 

@@ -57,6 +57,10 @@ class HeapPages {
     return count - kept;
   }
 
+  bool AreManyInUse() {
+    MutexLock lock(mtx_);
+    return static_cast<uint64_t>(numPages_ - numFree_) >= maxCached_ / 8;
+  }
   bool HaveRoomFor(int count) {
     if (count < 0) return false;
     MutexLock lock(mtx_);
@@ -126,6 +130,7 @@ void FreeRegIov(iovec* iov, int count) {
   }
 }
 
+bool AreManyPagesInUse() { return heapPages.AreManyInUse(); }
 bool CanAllocCachedPages(int count) { return heapPages.HaveRoomFor(count); }
 void SetMaxCachedPages(uint64_t count) { heapPages.SetMaxCached(count); }
 

@@ -31,7 +31,9 @@ void FreeRegIov(iovec* iov, int count);   // skips and leaves empty entries
 
 // Whether page caches may grow by `count` pages.
 bool CanAllocCachedPages(int count);
-void SetMaxCachedPages(uint64_t count);
+void SetMaxCachedPages(uint64_t count);  // 8 GiB by default
+// Whether an eighth of this is in use, so that new caches should be small.
+bool AreManyPagesInUse();
 
 // ---- The shared segment ----------------------------------------------------------------------
 

@@ -32,11 +32,11 @@ void ReadAheadWindow::MoveTo(uint64_t pos) {
   }
 }
 
-ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize) {
+ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize, uint64_t most) {
   if (!enabled_ || inSequence_ < kStart) return {};
   // The reader itself fetches what it needs right now.
   if (raPos_ < pos_) raPos_ = (pos_ / kFill + 1) * kFill;
-  if (raPos_ > pos_ + kAhead - kPiece) return {};
+  if (raPos_ > pos_ + std::clamp<uint64_t>(most, kPiece, kAhead) - kPiece) return {};
   uint64_t length = kPiece - raPos_ % kPiece;
   if (chunkSize) length = std::min(length, chunkSize - raPos_ % chunkSize);
   const Range piece = {raPos_, static_cast<uint32_t>(length)};
@@ -61,34 +61,32 @@ void RAList::Start(int numThreads) {
 }
 
 void RAList::enq(RAWorker* work) {
-  work->next = nullptr;
   MutexLock lock(listMtx_);
   if (++numQueued_ > idle_.count() && numThreads_ < maxThreads_) {
     const std::string name = "ReadAhead" + std::to_string(numThreads_);
     if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
   }
-  if (numThreads_ == 0) {  // the system has no more threads
-    --numQueued_;
-    lock.Unlock();
-    work->Run();
-    delete work;
-    return;
-  }
-  (head_ ? tail_->next : head_) = work;
-  tail_ = work;
+  queue_.PushBack(work);
   const bool wakes = idle_.WantsWaking();
   lock.Unlock();
   if (wakes) idle_.Wake();
 }
 
+bool RAList::Take(RAWorker* work) {
+  MutexLock lock(listMtx_);
+  if (!queue_.Contains(work)) return false;
+  queue_.Remove(work);
+  --numQueued_;
+  return true;
+}
+
 void RAList::runner() {
   MutexLock lock(listMtx_);
   for (;;) {
-    while (!head_) idle_.Wait(listMtx_);
-    std::unique_ptr<RAWorker> work(head_);
-    head_ = work->next;
+    while (queue_.Empty()) idle_.Wait(listMtx_);
+    std::unique_ptr<RAWorker> work(queue_.PopFront());
     --numQueued_;
-    const bool wakes = head_ && idle_.WantsWaking();
+    const bool wakes = !queue_.Empty() && idle_.WantsWaking();
     lock.Unlock();
     if (wakes) idle_.Wake();
     work->Run();

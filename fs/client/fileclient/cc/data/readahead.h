@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/idlethreads.h"
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
@@ -27,8 +28,8 @@ class ReadAheadWindow {
   // The reader continues at `pos`.
   void MoveTo(uint64_t pos);
   // What to fetch ahead of the reader now; mostly empty. Ask again until it is, as there can be
-  // several pieces. A piece never crosses the end of its chunk.
-  Range Next(uint64_t chunkSize);
+  // several pieces. A piece never crosses the end of its chunk. `most`: how far ahead there is room.
+  Range Next(uint64_t chunkSize, uint64_t most = kAhead);
   // There was no room for this piece.
   void Refused(const Range& piece) { raPos_ = piece.start; }
 
@@ -46,7 +47,7 @@ class ReadAheadWindow {
 struct RAWorker {
   virtual ~RAWorker() = default;
   virtual void Run() = 0;  // may wait for servers
-  RAWorker* next = nullptr;
+  ListLink<RAWorker> link;
 };
 
 // One for the process. Any thread may add work.
@@ -54,14 +55,16 @@ class RAList {
  public:
   void Start(int numThreads);  // the most; they start when there is work
   void enq(RAWorker* work);    // the list owns it from now on
+  // Gives the work back, unless a thread has begun it. All threads may be waiting for a silent
+  // server, so whoever needs the result does the work instead.
+  bool Take(RAWorker* work);
 
  private:
   void runner();
 
   Mutex listMtx_;
   IdleThreads idle_;
-  RAWorker* head_ VEXA_GUARDED_BY(listMtx_) = nullptr;
-  RAWorker* tail_ VEXA_GUARDED_BY(listMtx_) = nullptr;
+  LinkedList<RAWorker, &RAWorker::link> queue_ VEXA_GUARDED_BY(listMtx_);
   int maxThreads_ VEXA_GUARDED_BY(listMtx_) = 16;
   int numThreads_ VEXA_GUARDED_BY(listMtx_) = 0;
   int numQueued_ VEXA_GUARDED_BY(listMtx_) = 0;

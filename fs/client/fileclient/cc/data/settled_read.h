@@ -4,6 +4,7 @@
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/data/flush.h"
 #include "fs/client/fileclient/cc/data/readrpc.h"
 #include "fs/client/fileclient/cc/inode.h"
 
@@ -18,9 +19,11 @@ class SettledRead : public AsyncOp<SettledRead> {
  private:
   friend AsyncOp;
   void Run(int);
+  void Settled(int);
   void ReadOnce(int);
   void Ended(int bytes);
 
+  AwaitWritesWA writes_;
   bool hasWrites_ = false;
 };
 

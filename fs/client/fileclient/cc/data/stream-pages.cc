@@ -81,10 +81,14 @@ class ReadVWA : public AsyncOp<ReadVWA> {
       MutexLock lock(cache.lock());
       switch (cache.Find(out().at(), out().left(), *start_, &page, &run_)) {
         case PageCache::Next::kWait:
-          return DoWaitIn<&ReadVWA::GoOn>(&page->filled, cache.lock());
+          if (!cache.TakeBack(page, &run_)) {
+            return DoWaitIn<&ReadVWA::GoOn>(&page->filled, cache.lock());
+          }
+          lock.Unlock();
+          return Fill<&ReadVWA::AheadFilled>();
         case PageCache::Next::kFill:
           lock.Unlock();
-          return Fill();
+          return Fill<&ReadVWA::Filled>();
         case PageCache::Next::kNoRoom:
           // Others may wait for the pages that this read holds, so waiting here could last for
           // ever.
@@ -104,6 +108,7 @@ class ReadVWA : public AsyncOp<ReadVWA> {
     return err;
   }
 
+  template <void (ReadVWA::*kStep)(int bytes)>
   void Fill() {
     run_.Describe(iov_);
     ReadArgs& args = settled_.read.args;
@@ -111,15 +116,23 @@ class ReadVWA : public AsyncOp<ReadVWA> {
     args.length = run_.length();
     args.iov = args.pages = iov_;
     args.numIov = run_.count;
-    Do<&ReadVWA::Filled>(&settled_);
+    Do<kStep>(&settled_);
   }
   void Filled(int bytes) {
-    run_.TakeBack(iov_);
-    read->stream->cache().Filled(run_, {bytes, settled_.read.outcome.localBytesRead},
-                                 settled_.before, run_.count);
+    EndFill(bytes, run_.count);
     for (int i = 0; i < run_.count; ++i) Take(run_.pages[i]);
     if (bytes < 0) return End(bytes);
     GoOn(0);
+  }
+  // The run may begin before the pages that this read needs.
+  void AheadFilled(int bytes) {
+    EndFill(bytes, 0);
+    GoOn(0);
+  }
+  void EndFill(int bytes, int numKept) {
+    run_.TakeBack(iov_);
+    read->stream->cache().Filled(run_, {bytes, settled_.read.outcome.localBytesRead},
+                                 settled_.before, numKept);
   }
 
   // Reads the rest into private pages: the cache has no room, or isn't wanted.

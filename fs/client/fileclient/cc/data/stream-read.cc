@@ -32,12 +32,15 @@ void SettledRead::Run(int) {
   before = args.inode->dataVersion();
   hasWrites_ = HasWrites(*args.inode);
   if (!hasWrites_) return ReadOnce(0);
-  DoWaiting<&SettledRead::ReadOnce>([this] {
-    const ReadArgs& range = read.args;
-    before = range.inode->writes().CheckIfReadOverlapsWrite(range.startOff,
-                                                            range.startOff + range.length - 1);
-    return 0;
-  });
+  writes_.inode = args.inode;
+  writes_.start = args.startOff;
+  writes_.end = args.startOff + args.length;
+  Do<&SettledRead::Settled>(&writes_);
+}
+
+void SettledRead::Settled(int) {
+  before = writes_.before;
+  ReadOnce(0);
 }
 
 void SettledRead::ReadOnce(int) { Do<&SettledRead::Ended>(&read); }
@@ -48,8 +51,9 @@ void SettledRead::Ended(int bytes) {
       args.startOff + static_cast<uint64_t>(bytes) < args.inode->fileSize()) {
     // The file is longer than that, but the data is still on its way.
     hasWrites_ = false;
-    return DoWaiting<&SettledRead::ReadOnce>(
-        [this] { return read.args.inode->writes().FlushBuffers(); });
+    writes_.start = 0;
+    writes_.end = ~0ull;
+    return Do<&SettledRead::ReadOnce>(&writes_);
   }
   Complete(bytes);
 }
@@ -80,10 +84,16 @@ Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, 
       case PageCache::Next::kUse:
         return page;
       case PageCache::Next::kWait:
-        page->filled.Wait(cache.lock());
+        if (cache.TakeBack(page, &run)) {
+          lock.Unlock();
+          Fill(run, 0);
+          lock.Lock();
+        } else {
+          page->filled.Wait(cache.lock());
+        }
         break;
       case PageCache::Next::kNoRoom:
-        cache.freed().Wait(cache.lock());
+        if (!cache.DropAhead()) cache.freed().Wait(cache.lock());
         break;
       case PageCache::Next::kFill:
         lock.Unlock();
@@ -101,37 +111,33 @@ Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, 
 
 // ---- Reading ahead
 
-class StreamAhead : public RAWorker {
- public:
-  // The caller has called Enter.
-  explicit StreamAhead(InodePlus* stream) : stream_(stream) {}
-  ~StreamAhead() override { stream_->Leave(); }
+struct StreamAhead : PagesAhead {
+  ~StreamAhead() override {
+    if (stream) stream->Leave();
+  }
 
   void Run() override {
     const ActAs as(user);
-    ReadAheadGuard* const guard = stream_->aheadGuard;
+    ReadAheadGuard* const guard = stream->aheadGuard;
     if (guard) guard->Lock();
-    stream_->Fill(run, 0);
+    stream->Fill(run, 0);
     if (guard) guard->Unlock();
   }
 
   IdentityRef user;
-  PageRun run;
-
- private:
-  InodePlus* const stream_;
+  InodePlus* stream = nullptr;  // entered
 };
 
 bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRef& user) {
-  if (start >= inode_->fileSize() || !Enter()) return false;
-  auto work = std::make_unique<StreamAhead>(this);
+  if (start >= inode_->fileSize()) return false;
+  auto work = std::make_unique<StreamAhead>();
   work->user = user;
   const ReadStart now(*inode_);
   PageCache& cache = this->cache();
-  {
-    MutexLock lock(cache.lock());
-    if (!cache.TakeAbsent(start, length, now, &work->run)) return false;
-  }
+  MutexLock lock(cache.lock());
+  if (!Enter()) return false;  // or it would come after DropAhead in closeFile
+  work->stream = this;
+  if (!cache.TakeAbsent(start, length, now, work.get())) return false;
   g_raList.enq(work.release());
   return true;
 }
@@ -157,7 +163,8 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     uint32_t fill = length - done;
     if (window) {
       window->MoveTo(at);
-      for (ReadAheadWindow::Range piece; (piece = window->Next(chunkSize)).length > 0;) {
+      for (ReadAheadWindow::Range piece;
+           (piece = window->Next(chunkSize, cache().MostAhead())).length > 0;) {
         if (QueueReadAhead(piece.start, piece.length, ThreadUser())) continue;
         window->Refused(piece);
         break;

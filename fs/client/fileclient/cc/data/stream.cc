@@ -64,9 +64,11 @@ InodePlus::BytesRead InodePlus::bytesRead() const {
 PageCache& InodePlus::cache() {
   PageCache* cache = pageCache_.load(std::memory_order_acquire);
   if (cache) return *cache;
-  const int given = cachePages.load(std::memory_order_relaxed);
-  constexpr int kForReadAhead = ReadAheadWindow::kAhead / kPageSize + 32;
-  auto* const made = new PageCache(given ? given : readsAhead_ ? kForReadAhead : PageRun::kMax);
+  constexpr int kUsual = PageCache::PagesFor(ReadAheadWindow::kAhead);
+  constexpr int kFew = PageCache::PagesFor(1 << 20);
+  int pages = cachePages.load(std::memory_order_relaxed);
+  if (!pages) pages = !readsAhead_ ? PageRun::kMax : AreManyPagesInUse() ? kFew : kUsual;
+  auto* const made = new PageCache(pages);
   if (pageCache_.compare_exchange_strong(cache, made, std::memory_order_acq_rel)) return *made;
   delete made;
   return *cache;
@@ -85,19 +87,6 @@ int InodePlus::Seek(uint64_t pos) {
 uint64_t InodePlus::Tell() {
   MutexLock lock(streamMtx_);
   return curPos_;
-}
-
-int InodePlus::closeFile(bool flush) {
-  {
-    MutexLock lock(exitMtx_);
-    if (std::exchange(exiting_, true)) return EBADF;
-    while (inUse_ > 0) idle_.Wait(exitMtx_);
-  }
-  delete pageCache_.exchange(nullptr);
-  const ActAs as(user());
-  const int err = FinishFile(inode_.get(), flush);
-  LetGoOfInode();
-  return err;
 }
 
 }  // namespace vexa::fs

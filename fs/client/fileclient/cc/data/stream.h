@@ -93,7 +93,8 @@ class InodePlus {
   };
   BytesRead bytesRead() const;
 
-  // Size of the cache, to be set before the first read; 0: depends on the file's size and the type.
+  // Size of the cache, to be set before the first read; 0: depends on the file's size and the type,
+  // and on how much the caches of other streams have.
   std::atomic<int> cachePages{0};
   std::atomic<bool> skipCache{false};    // read past the cache: direct I/O of a mount
   std::atomic<bool> flushInline{false};  // send writes at once
@@ -103,7 +104,8 @@ class InodePlus {
   friend class PReadWA;  // operations
   friend class ReadVWA;
   friend class WriteWA;
-  friend class StreamAhead;  // fills pages on a thread of g_raList
+  friend class CloseStreamWA;
+  friend struct StreamAhead;  // fills pages on a thread of g_raList
   friend void DropPages(InodePlus* stream, Page** pages, int count);
 
   PageCache& cache();

@@ -1,4 +1,4 @@
-// Writes and closes of streams for callers that can't wait.
+// Writes of streams for callers that can't wait.
 
 #include "fs/client/fileclient/cc/data/stream_async.h"
 
@@ -6,8 +6,10 @@
 #include <climits>
 #include <utility>
 
-#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 
 namespace vexa::fs {
@@ -16,7 +18,7 @@ namespace vexa::fs {
 // takes less time than this would.
 class WriteWA : public AsyncOp<WriteWA> {
  public:
-  static constexpr char kName[] = "write";
+  static constexpr char kName[] = "mcWrite";
   void Reset() { args.user.reset(); }
 
   InodePlus* stream = nullptr;
@@ -33,13 +35,28 @@ class WriteWA : public AsyncOp<WriteWA> {
     if (!args.user) args.user = stream->user();
     if (atPosition) {
       // Has to wait for other operations at the position.
-      return DoWaiting<&WriteWA::Written>(
-          [this] { return static_cast<int>(stream->WriteHere(args)); });
+      return DoWaitingIn<&WriteWA::Written>(&Lanes(), inode()->primaryFid().cid, [this] {
+        return static_cast<int>(stream->WriteHere(args));
+      });
     }
     done_ = 0;
     const int result = Write(false);
     if (result != -EINPROGRESS) return Written(result);
-    DoWaiting<&WriteWA::Written>([this] { return Write(true); });
+    // The chunk's server may be away while that of the file itself isn't.
+    if (IsChunkKnown()) return WriteOn(0);
+    DoWaitingIn<&WriteWA::WriteOn>(&Lanes(), inode()->primaryFid().cid, [this] {
+      const ActAs as(args.user);
+      return stream->client().fidmap().GetFidForOffset(inode(), args.startOff + done_, true,
+                                                       &chunk_, nullptr);
+    });
+  }
+  bool IsChunkKnown() {
+    return stream->client().fidmap().TryGetFidForOffset(inode(), args.startOff + done_, true,
+                                                        &chunk_, nullptr);
+  }
+  void WriteOn(int err) {
+    if (err) return Written(-err);
+    DoWaitingIn<&WriteWA::Written>(&Lanes(), chunk_.fid.cid, [this] { return Write(true); });
   }
   int Write(bool mayWait) {
     const int err = stream->inode()->writes().WriteSome(args, mayWait, &done_);
@@ -50,7 +67,16 @@ class WriteWA : public AsyncOp<WriteWA> {
     Complete(result);
   }
 
+  // Writes that have to wait, for a server or for room.
+  static ContainerLanes& Lanes() {
+    constexpr int kAtOnce = 32;
+    static ContainerLanes& lanes = *new ContainerLanes(kAtOnce);
+    return lanes;
+  }
+  Inode* inode() const { return stream->inode(); }
+
   uint32_t done_ = 0;
+  ChunkFid chunk_;
 };
 
 void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, uint32_t length,
@@ -65,10 +91,6 @@ void writeAsync(InodePlus* stream, uint64_t pos, const iovec* iov, int numIov, u
                  .user = std::move(user)};
   write->atPosition = pos == ~0ull;
   write->Start(stream->client(), cb, arg);
-}
-
-void closeAsync(InodePlus* stream, bool flush, DispatchCallback cb, void* arg) {
-  AsyncTaskExecutor::Run([stream, flush] { return stream->closeFile(flush); }, cb, arg);
 }
 
 }  // namespace vexa::fs

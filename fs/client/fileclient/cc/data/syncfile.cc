@@ -147,9 +147,9 @@ void SyncTotals::Add(const AttrMsg& attr, bool isFile) {
 void SyncFileWA::Run(int) {
   totals = {};
   gone_ = {};
-  InodeWrites* const writes = inode->writesIfAny();
-  if (!writes) return Flushed(0);
-  DoWaiting<&SyncFileWA::Flushed>([writes] { return writes->FlushBuffers(); });
+  if (!inode->writesIfAny()) return Flushed(0);
+  flush_.inode = inode;
+  Do<&SyncFileWA::Flushed>(&flush_);
 }
 
 void SyncFileWA::Flushed(int err) {

@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/async/steps.h"
 #include "fs/client/fileclient/cc/data/chunk_lookup.h"
+#include "fs/client/fileclient/cc/data/flush.h"
 #include "fs/client/fileclient/cc/data/sync.h"
 #include "fs/proto/common.pb.h"
 
@@ -85,6 +86,7 @@ class SyncFileWA : public AsyncOp<SyncFileWA> {
   void Confirm();
   void Confirmed(int err);
 
+  FlushFileWA flush_;
   FileLayout layout_;
   bool firstIsOwn_ = false;  // the first chunk has the file's own id; not asked for attributes
   Fid last_;                 // confirms the file

@@ -3,11 +3,13 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
-#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
@@ -49,39 +51,53 @@ void WriteBehind::Write(PageWrite write) {
     Add(waiting);
     const bool isTold = ++numWaiting_ <= kMaxTold;
     if (!isTold && !untold_) untold_ = waiting;
-    if (!held_) {
-      held_ = InodeRef::Share(inode_);
-      WorkerPool::Run(&TakeWaiting, this, 0, &worker_);
-    }
+    const bool isFirst = !held_;
+    if (isFirst) held_ = InodeRef::Share(inode_);
+    lock.Unlock();
+    if (isFirst) TakeSoon(waiting->write.pos + done);
     if (!isTold) return;
   }
   told(arg, 0);
 }
 
-void WriteBehind::TakeWaiting(void* behind, int) {
+void WriteBehind::TakeSoon(uint64_t pos) {
+  constexpr int kAtOnce = 32;
+  static ContainerLanes& lanes = *new ContainerLanes(kAtOnce);
+  VexClient* const client = inode_->client();
+  ChunkFid chunk;
+  if (!client->fidmap().TryGetFidForOffset(inode_, pos, true, &chunk, nullptr)) {
+    chunk.fid = inode_->primaryFid();  // its server makes the chunk
+  }
+  worker_.cb = &TakeFirst;
+  worker_.arg = this;
+  lanes.Run(client, chunk.fid.cid, &worker_);
+}
+
+void WriteBehind::TakeFirst(void* behind, int) {
   auto* const self = static_cast<WriteBehind*>(behind);
   InodeRef inode;  // released last: the file may go with it, and so may this object
   MutexLock lock(self->mtx_);
-  while (Waiting* const first = self->waiting_.Front()) {
-    lock.Unlock();
-    self->Take(first->write, true, &first->done);
-    lock.Lock();
-    self->waiting_.Remove(first);
-    --self->numWaiting_;
-    self->Remove(first);
-    DispatchCallback told = nullptr;
-    void* arg = nullptr;
-    if (Waiting* const next = self->untold_) {
-      told = next->write.told;
-      arg = next->write.arg;
-      self->untold_ = self->waiting_.Next(next);
-    }
-    lock.Unlock();
-    Slab().Free(first);
-    if (told) told(arg, 0);
-    lock.Lock();
+  Waiting* const first = self->waiting_.Front();
+  lock.Unlock();
+  self->Take(first->write, true, &first->done);
+  lock.Lock();
+  self->waiting_.Remove(first);
+  --self->numWaiting_;
+  self->Remove(first);
+  DispatchCallback told = nullptr;
+  void* arg = nullptr;
+  if (Waiting* const next = self->untold_) {
+    told = next->write.told;
+    arg = next->write.arg;
+    self->untold_ = self->waiting_.Next(next);
   }
-  inode = std::move(self->held_);
+  const Waiting* const second = self->waiting_.Front();
+  const uint64_t pos = second ? second->write.pos + second->done : 0;
+  if (!second) inode = std::move(self->held_);
+  lock.Unlock();
+  Slab().Free(first);
+  if (told) told(arg, 0);
+  if (second) self->TakeSoon(pos);
 }
 
 void WriteBehind::Add(UnderWay* write) {

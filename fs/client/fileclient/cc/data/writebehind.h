@@ -27,8 +27,8 @@ struct PageWrite {
 
 // Part of InodeWrites. Any thread may call it.
 //
-// A page is taken at once when there is room. Otherwise it waits, and one thread takes the waiting
-// pages in their order. mtx_ only guards the lists.
+// A page is taken at once when there is room. Otherwise it waits, and one thread at a time
+// takes the waiting pages in their order. mtx_ only guards the lists.
 class WriteBehind {
  public:
   explicit WriteBehind(Inode* inode) : inode_(inode) {}
@@ -51,6 +51,8 @@ class WriteBehind {
   bool hasWrites() const { return numUnderWay_.load(std::memory_order_acquire) > 0; }
 
  private:
+  friend class AwaitWritesWA;  // flush.h
+
   static constexpr int kMaxTold = 128;
 
   struct Waiting : SlabWA, UnderWay {
@@ -63,7 +65,9 @@ class WriteBehind {
 
   bool OthersWait();
   int Take(const PageWrite& write, bool mayWait, uint32_t* done);
-  static void TakeWaiting(void* behind, int err);  // on a worker
+  // Lets a worker take the first waiting page, whose next byte is at `pos`.
+  void TakeSoon(uint64_t pos);
+  static void TakeFirst(void* behind, int err);
 
   void Add(UnderWay* write) VEXA_REQUIRES(mtx_);
   void Remove(UnderWay* write) VEXA_REQUIRES(mtx_);

@@ -204,7 +204,7 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
     const bool takesTurn =
         op.attr.mask & TruncateBit || (inode && (setsAtime || inode->writesIfAny()));
     if (!takesTurn) return Do<&SetAttrCall::Changed>(&op);
-    DoWaiting<&SetAttrCall::Read>([this] {
+    DoWaitingIn<&SetAttrCall::Read>(&ChangeLanes(), op.fid.cid, [this] {
       return SetAttr(client(), op.fid, op.attr, op.checkOwner, /*flush=*/true, &present.attr);
     });
   }

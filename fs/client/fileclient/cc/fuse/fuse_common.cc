@@ -58,6 +58,12 @@ static int LengthOf(const char* call) {
                           (length > 2 && strcasecmp(call + length - 2, "ll") == 0 ? 2 : 0));
 }
 
+ContainerLanes& ChangeLanes() {
+  constexpr int kAtOnce = 16;
+  static ContainerLanes& lanes = *new ContainerLanes(kAtOnce);
+  return lanes;
+}
+
 void TraceBegin(const char* call, bool waits, const CallSubject& subject) {
   const Fid& fid = subject.fid;
   TraceCall(waits, TraceLevel::DEBUG, " -- Enter FUSE support %.*s -- %s in %u.%u.%u",

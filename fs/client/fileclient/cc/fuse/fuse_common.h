@@ -57,6 +57,10 @@ struct CallSubject {
 void TraceBegin(const char* call, bool waits, const CallSubject& subject);
 void TraceEnd(const char* call, bool waits, const CallSubject& subject, int err);
 
+// For changes that take their place in the order of a file's writes, so that they may have to wait
+// for its server.
+ContainerLanes& ChangeLanes();
+
 // ---- Asynchronous calls ----------------------------------------------------------------------
 
 template <typename Self>

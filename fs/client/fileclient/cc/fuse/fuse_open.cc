@@ -48,7 +48,7 @@ struct OpenCall : FuseTwin<OpenCall> {
     if (!(flags & O_TRUNC)) return Cut(0);
     if ((flags & O_ACCMODE) == O_RDONLY) return Finish(EACCES);
     // Takes its place in the order of the file's writes.
-    DoWaiting<&OpenCall::Cut>([this] {
+    DoWaitingIn<&OpenCall::Cut>(&ChangeLanes(), open.fid.cid, [this] {
       VexClntFileAttr empty;
       empty.mask = TruncateBit;
       return SetAttr(client(), open.fid, empty, checkOwner, true, nullptr);

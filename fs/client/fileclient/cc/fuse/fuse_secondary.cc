@@ -41,7 +41,7 @@ struct SetAttrSecondaryCall : FuseTwin<SetAttrSecondaryCall> {
     return 0;
   }
   void Run(int) {
-    DoWaiting<&SetAttrSecondaryCall::Done>([this] {
+    DoWaitingIn<&SetAttrSecondaryCall::Done>(&ChangeLanes(), home.cid, [this] {
       const bool isNewToReaders = mask & (UserBit | GroupBit | ModeBit);
       int err = 0;
       if (mask & TruncateBit) err = LocalTruncate(client(), home, size);

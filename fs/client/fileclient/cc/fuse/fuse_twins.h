@@ -89,12 +89,9 @@ class FuseTwin : public FuseCall<Self> {
   // Runs kStep when this call may work on the file. Its turn lasts until the call ends.
   template <void (Self::*kStep)(int err)>
   void InTurn(const Fid& file, FileTurn::Kind kind, CodeLine at = CodeLine::Here()) {
-    if (turn_.Begin(file, kind, this->waits())) return (static_cast<Self*>(this)->*kStep)(0);
-    const auto wait = [this, file, kind] {
-      turn_.Begin(file, kind, true);
-      return 0;
-    };
-    this->template DoWaiting<kStep>(wait, at);
+    if (turn_.TryBegin(file, kind)) return (static_cast<Self*>(this)->*kStep)(0);
+    beginTurn_.turn = &turn_;
+    this->template Do<kStep>(&beginTurn_, at);
   }
 
   // Ends the call. Nothing may follow.
@@ -113,6 +110,7 @@ class FuseTwin : public FuseCall<Self> {
   int err_ = 0;
   int told_ = 0;
   FileTurn turn_;
+  BeginTurnWA beginTurn_;
 };
 
 }  // namespace vexa::fs

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/flush.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
 #include "fs/client/fileclient/cc/fuse/fuse_common.h"
@@ -51,11 +52,13 @@ struct WritevLLWA : FuseCall<WritevLLWA> {
 struct FlushLLWA : FuseCall<FlushLLWA> {
   static constexpr char kName[] = "flushll";
   InodeRef inode;
+  FlushFileWA flush;
 
   void Run(int) {
     inode = client().itab().Lookup(home);
     if (!inode || !inode->writesIfAny()) return Flushed(0);
-    DoWaiting<&FlushLLWA::Flushed>([this] { return inode->writes().FlushBuffers(); });
+    flush.inode = inode.get();
+    Do<&FlushLLWA::Flushed>(&flush);
   }
   void Flushed(int err) { Finish(err, -1); }
 };

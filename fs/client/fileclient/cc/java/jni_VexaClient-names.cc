@@ -12,7 +12,9 @@
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
 
 using namespace vexa::fs;
 
@@ -47,8 +49,14 @@ VEXA_CLIENT_NATIVE(jlong, create)
   args.append = append;
   args.createParent = createParent;
   InodeRef file;
-  const int err =
-      call.RunOnPath(path.str(), [&](PathTry& at) { return CreateAt(at, args, &file); });
+  const int err = call.RunOnPath(path.str(), [&](PathTry& at) {
+    const int result = CreateAt(at, args, &file);
+    if (result != EEXIST || !file || overwrite) return result;
+    // A write that is refused later would also fail those of the file's other writers.
+    const int refusal = hasAccess(at.client, file->primaryFid(), AccessModify);
+    if (refusal) file.reset();
+    return refusal ? refusal : result;
+  });
   if (err == EISDIR) call.Fail(EEXIST);
   if ((err == EEXIST && !file) || err == EISDIR) {
     TraceLongLine(TraceLevel::INFO, "Create failed for file %s, it already exists %s", path.get(),

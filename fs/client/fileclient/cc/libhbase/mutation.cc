@@ -117,7 +117,8 @@ void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, v
 }
 
 bool VexaDBMutationHandle::HandOverNow() {
-  if (!vdbInode_->lines->Of(row->rowKey.view()).IsIdle()) return false;
+  const TableLines& lines = *vdbInode_->lines;
+  if (!lines.Of(row->rowKey.view()).IsIdle() || lines.HaveStaleRows()) return false;
   const AsUserOf user(*vdbClient_->vdbConn);
   if (user.err()) return false;
   ExpectCallBack();
@@ -173,6 +174,10 @@ bool VexaDBMutationHandle::HandOver(int* err) {
     return true;
   }
   ExpectCallBack();
+  if (!isRetry_ && vdbInode_->lines->HaveStaleRows()) {
+    *err = ESTALE;
+    return true;
+  }
   std::vector<ApiCommonPut*> puts = {put};
   *err = apiCommonPutOrDelete(&puts, table, {.shouldFlush = !bufferable});
   return puts[0] != nullptr;  // refused, or nothing to put

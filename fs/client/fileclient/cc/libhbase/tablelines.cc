@@ -26,7 +26,10 @@ void TableLines::LeaveLocked(const TableRef& table) {
 
 void TableLines::Leave(const TableRef& table, const StaleRow* stale) {
   MutexLock lock(mtx_);
-  if (stale) stale_.push_back(*stale);
+  if (stale) {
+    stale_.push_back(*stale);
+    haveStaleRows_ = true;
+  }
   LeaveLocked(table);
 }
 

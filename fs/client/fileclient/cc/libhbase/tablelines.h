@@ -47,6 +47,9 @@ class TableLines {
   bool AreLeft() const { return areLeft_.load(std::memory_order_acquire); }
   // `table`: one that has these lines, as below. `stale`: a row that it has refused; may be null.
   void Leave(const TableRef& table, const StaleRow* stale = nullptr);
+  // Once the table has refused a row, later ones in these lines are stale, too, and aren't tried:
+  // most would fail, each with a few requests, and older ones would replace the others.
+  bool HaveStaleRows() const { return haveStaleRows_.load(std::memory_order_acquire); }
 
   // Whether rows in these lines already wait for those of `older`, or needn't any longer.
   bool MayFollow(const TableLines& older) const;
@@ -66,6 +69,7 @@ class TableLines {
 
   mutable fs::Mutex mtx_;
   std::atomic<bool> areLeft_{false};  // changed under the lock
+  std::atomic<bool> haveStaleRows_{false};
   bool isSettling_ VEXA_GUARDED_BY(mtx_) = false;
   bool isLeftAgain_ VEXA_GUARDED_BY(mtx_) = false;  // since the job last began to wait
   std::vector<StaleRow> stale_ VEXA_GUARDED_BY(mtx_);

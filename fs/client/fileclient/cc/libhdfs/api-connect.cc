@@ -50,12 +50,18 @@ static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef*
   if (!name && uid == kNoUid) return 0;
   const ClientIdentityRef self = client.identity();
   if (!self->impersonationEnabled) {
-    // Only the client's own user is allowed. Then each cluster's ticket tells who that is.
     const bool isOwn = name ? self->user->userName == name : self->user->uid == uid;
-    if (isOwn) return 0;
-    if (!ServesOthersAsItself(client)) return EACCES;
-    *user = ServedAsOwn();
-    return 0;
+    if (isOwn) {
+      // The ticket may be that of a user whom the process serves.
+      if (client.securityEnabled()) *user = ServedAsOwn(*self->user);
+      return 0;
+    }
+    if (ServesOthersAsItself(client)) {
+      *user = ServedAsOwn();
+      return 0;
+    }
+    // Without security, the process may act for others unless the machine's settings forbid it.
+    if (client.securityEnabled() || self->performImpersonationCheck) return EACCES;
   }
   if (name) {
     if (uid != kNoUid) return EINVAL;
@@ -64,8 +70,12 @@ static int FindUser(VexClient& client, const char* name, uid_t uid, IdentityRef*
     *user = MakeIdentity(creds);
     return 0;
   }
-  if (!client.resolveUserAtZUVE()) return EINVAL;
   auto found = std::make_shared<Identity>();
+  if (!client.resolveUserAtZUVE()) {
+    if (client.securityEnabled() || GetGidsForUser(nullptr, uid, found.get()) != 0) return EINVAL;
+    *user = std::move(found);
+    return 0;
+  }
   UserInfo info;
   if (const int err = GetUserInfoFromZUVE(client, nullptr, uid, &found->uid, &info)) return err;
   found->gids = std::move(info.gids);

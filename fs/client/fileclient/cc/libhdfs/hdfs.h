@@ -34,7 +34,9 @@
  *     has moved is still found under its old name, and new files go there. The option
  *     "fs.vexa.disable.namecache" turns this off, but costs more requests. Removing, renaming and
  *     appending always act on what has the name now.
- *   - A file that is open for reading keeps the size that it had when it was opened.
+ *   - A file that is open for reading keeps the size that it had when it was opened. As long as the
+ *     process has it open, opening it anew and hdfsGetPathInfo may give that size, too, for up to 5
+ *     seconds after another process has changed it. Who follows a growing file closes it first.
  *   - While a file grows, readers in other processes may see zeros where data is still on its way.
  *   - Programs that append to the same file at the same time overwrite each other's data.
  *
@@ -94,8 +96,9 @@ struct hdfsReadStatistics {
  * which hdfsDisconnect releases, or NULL: ENOENT for an unknown cluster. `host` is a ZUVE server of
  * the cluster, or with port 0 the cluster's name; "default" stands for the first cluster of the
  * cluster list. Acting as another user needs impersonation rights. A process that never had them
- * does everything as its own user; one that has or had them, but lacks them on this cluster, gets
- * EACCES. So do calls with a handle for another user from before it got them. */
+ * does everything as its own user. One that has or had them, but lacks them on this cluster, acts
+ * as the other user if the cluster has no security, and else gets EACCES. So do calls on secure
+ * clusters with a handle for another user from before it got them. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);

@@ -197,7 +197,10 @@ void RenameWA::Linked(int err) {
 void RenameWA::Renamed(int err) {
   result_ = err;
   // When an answer was lost, the second try doesn't find the name any more.
-  if (err != ENOENT || !op.mayBeDone()) return KeepOrUndo(!err || op.mayBeDone());
+  const bool mayHaveWorked = err == ENOENT && op.mayBeDone();
+  // A server may refuse a rename after it was done. Then the hidden link is the file's last name.
+  const bool mayHaveReplaced = err && !op.mayBeDone() && !link_.name.empty();
+  if (!mayHaveWorked && !mayHaveReplaced) return KeepOrUndo(true);
   lookup_.path = op.dstName;
   lookup_.options = {.startFid = &op.dstParent, .resolveLast = false, .skipCache = true};
   Do<&RenameWA::FoundTarget>(&lookup_);
@@ -205,7 +208,7 @@ void RenameWA::Renamed(int err) {
 
 void RenameWA::FoundTarget(int err) {
   const bool isReplaced = err || lookup_.result.fid != replaced;
-  if (!err && isReplaced) result_ = 0;
+  if (!err && isReplaced && op.mayBeDone()) result_ = 0;
   KeepOrUndo(isReplaced);
 }
 

@@ -6,48 +6,68 @@
 
 namespace vexa::fs {
 
-namespace {
-
-struct Users {
+struct FileTurn::Users {
   int opening = 0;
   int removing = 0;  // includes waiting removals, which later openings let go first
   bool isBeingRemoved = false;
+  WaitList ended;
 };
 
-// For all clusters together. When two have a file with the same id, a thread may wait a moment for
+// For all clusters together. When two have a file with the same id, a call may wait a moment for
 // nothing.
-struct Files {
+struct FileTurn::Files {
   Mutex mutex;
-  CondVar ended;
   std::unordered_map<Fid, Users, Fid::Hash> users VEXA_GUARDED_BY(mutex);
+
+  static Files& Get() {
+    static Files& files = *new Files;
+    return files;
+  }
 };
-Files& files = *new Files;
 
-}  // namespace
-
-bool FileTurn::Begin(const Fid& file, Kind kind, bool mayWait) {
-  MutexLock lock(files.mutex);
-  if (kind == kOpen) {
-    while (files.users[file].removing) {
-      if (!mayWait) return false;
-      files.ended.Wait(files.mutex);
-    }
-    ++files.users[file].opening;
+bool FileTurn::TryBeginLocked(Users& users) {
+  if (kind_ == kOpen) {
+    if (users.removing) return false;
+    ++users.opening;
   } else {
-    Users& users = files.users[file];
-    if (!mayWait && (users.opening || users.removing)) return false;
-    ++users.removing;
-    while (users.opening || users.isBeingRemoved) files.ended.Wait(files.mutex);
+    if (users.opening || users.isBeingRemoved) return false;
     users.isBeingRemoved = true;
   }
+  return hasBegun_ = true;
+}
+
+bool FileTurn::TryBegin(const Fid& file, Kind kind) {
   file_ = file;
   kind_ = kind;
-  hasBegun_ = true;
-  return true;
+  Files& files = Files::Get();
+  MutexLock lock(files.mutex);
+  Users& users = files.users[file];
+  if (kind == kRemove) ++users.removing;
+  return TryBeginLocked(users);
+}
+
+void FileTurn::Begin(VexClient& client, const Fid& file, Kind kind) {
+  if (TryBegin(file, kind)) return;
+  BeginTurnWA wait;
+  wait.turn = this;
+  wait.Wait(client);
+}
+
+void BeginTurnWA::Run(int) {
+  FileTurn::Files& files = FileTurn::Files::Get();
+  {
+    MutexLock lock(files.mutex);
+    FileTurn::Users& users = files.users[turn->file_];
+    if (!turn->TryBeginLocked(users)) {
+      return DoWaitIn<&BeginTurnWA::Run>(&users.ended, files.mutex);
+    }
+  }
+  Complete(0);
 }
 
 FileTurn::~FileTurn() {
   if (!hasBegun_) return;
+  Files& files = Files::Get();
   MutexLock lock(files.mutex);
   const auto entry = files.users.find(file_);
   Users& users = entry->second;
@@ -57,8 +77,8 @@ FileTurn::~FileTurn() {
     --users.removing;
     users.isBeingRemoved = false;
   }
-  if (!users.opening && !users.removing) files.users.erase(entry);
-  files.ended.NotifyAll();
+  users.ended.WakeAll();
+  if (!users.opening && !users.removing && users.ended.empty()) files.users.erase(entry);
 }
 
 }  // namespace vexa::fs

@@ -53,12 +53,13 @@ void GuideWalkWA::Run(int) {
       link_.fid = walk->link();
       return Do<&GuideWalkWA::LinkRead>(&link_);
     case PathWalk::Need::kVolumeRoot:
-      if (walk->staleVolumeCid() == 0 &&
-          client().volumes().TryGetCidForVolume(walk->volume(), &volumeRoot_)) {
+      if (const uint32_t stale = walk->staleVolumeCid()) {
+        client().volumes().MarkVolumeStale(walk->volume().name, stale);
+      } else if (client().volumes().TryGetCidForVolume(walk->volume(), &volume_.root)) {
         return VolumeFound(0);
       }
-      return DoWaiting<&GuideWalkWA::VolumeFound>(
-          [this] { return FindVolume(client(), *walk, &volumeRoot_); });
+      volume_.link = walk->volume();
+      return Do<&GuideWalkWA::VolumeFound>(&volume_);
     case PathWalk::Need::kAttributes:
       attrs_.fid = walk->result().fid;
       attrs_.skipCacheRead = !walk->result().fromCaches;
@@ -74,7 +75,7 @@ void GuideWalkWA::LinkRead(int err) {
 }
 
 void GuideWalkWA::VolumeFound(int err) {
-  walk->TakeVolumeRoot(err, volumeRoot_);
+  walk->TakeVolumeRoot(err, volume_.root);
   Run(0);
 }
 
@@ -157,22 +158,22 @@ void GetVolumeRootFidAndAttrWA::Run(int) {
 }
 
 void GetVolumeRootFidAndAttrWA::Find() {
-  if (client().volumes().TryGetCidForVolume(link, &root_)) return Found(0);
-  DoWaiting<&GetVolumeRootFidAndAttrWA::Found>(
-      [this] { return client().volumes().GetCidForVolume(link, &root_); });
+  if (client().volumes().TryGetCidForVolume(link, &volume_.root)) return Found(0);
+  volume_.link = link;
+  Do<&GetVolumeRootFidAndAttrWA::Found>(&volume_);
 }
 
 void GetVolumeRootFidAndAttrWA::Found(int err) {
   if (err) return Complete(err);
-  fid = root_.fid;
+  fid = volume_.root.fid;
   if (!needAttrs) return Complete(0);
   attrs_.fid = fid;
   Do<&GetVolumeRootFidAndAttrWA::AttrsRead>(&attrs_);
 }
 
 void GetVolumeRootFidAndAttrWA::AttrsRead(int err) {
-  if (!isSecondTry_ && root_.fromVolCache && RootMayBeStale(err)) {
-    client().volumes().MarkVolumeStale(link.name, root_.fid.cid);
+  if (!isSecondTry_ && volume_.root.fromVolCache && RootMayBeStale(err)) {
+    client().volumes().MarkVolumeStale(link.name, volume_.root.fid.cid);
     isSecondTry_ = true;
     return Find();
   }

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/data/times.h"
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/servers/volume_lookup.h"
 
 namespace vexa::fs {
 
@@ -63,7 +64,7 @@ class GuideWalkWA : public AsyncOp<GuideWalkWA> {
 
   PathWalkOp names_;
   ReadlinkWA link_;
-  VolumeRoot volumeRoot_;
+  FindVolumeWA volume_;
   GetAttrWA attrs_;
 };
 
@@ -105,7 +106,7 @@ class GetVolumeRootFidAndAttrWA : public AsyncOp<GetVolumeRootFidAndAttrWA> {
   void Found(int err);
   void AttrsRead(int err);
 
-  VolumeRoot root_;
+  FindVolumeWA volume_;
   bool isSecondTry_ = false;
   GetAttrWA attrs_;
 };

@@ -81,14 +81,6 @@ PathWalk::Options WalkOptions(VexClient& client, const Fid& root, uint32_t uid,
           .abortAtS3Bucket = options.abortAtS3Bucket};
 }
 
-int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root) {
-  VolumeLookup& volumes = client.volumes();
-  if (const uint32_t stale = walk.staleVolumeCid()) {
-    volumes.MarkVolumeStale(walk.volume().name, stale);
-  }
-  return volumes.GetCidForVolume(walk.volume(), root);
-}
-
 int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead) {
   if (!skipCacheRead && client.itab().FillFattrFromInodeCache(fid, client.isFuseClient, attr)) {
     return 0;

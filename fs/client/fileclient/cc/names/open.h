@@ -63,8 +63,6 @@ int LookupFid(VexClient& client, std::string_view path, const LookupOptions& opt
 // Options for callers that drive a walk themselves, for the user `uid` and from the client's root.
 PathWalk::Options WalkOptions(VexClient& client, const Fid& root, uint32_t uid,
                               const LookupOptions& options);
-// Finds the volume that the walk asks for.
-int FindVolume(VexClient& client, const PathWalk& walk, VolumeRoot* root);
 
 // Takes them from the inode table when it has usable ones, else from the server.
 int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead = false);

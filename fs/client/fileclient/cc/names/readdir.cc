@@ -49,6 +49,17 @@ int ReaddirOp::Prepare(VexClient& client) {
   return client.AddCredentials(request.mutable_creds());
 }
 
+// An empty page in the middle means that the next entry needs more room.
+FileServerOp::Next ReaddirOp::Inspect(VexClient&, const ServerReply& outcome, int*) {
+  const auto& reply = Reply<ReaddirResponse>();
+  const bool isEmpty =
+      !outcome.rpcError && !outcome.status && !reply.eod() && reply.ent().empty();
+  if (!isEmpty || maxBytes >= kMaxReplyBytes) return Next::kJudge;
+  AskForMore();
+  Request<ReaddirRequest>().set_bytecount(maxBytes);
+  return Next::kAgain;
+}
+
 int ReaddirOp::Finish(VexClient& client, int err) {
   if (!append) entries.clear();
   if (err) {

@@ -39,6 +39,7 @@ class ReaddirOp : public FileServerOp {
 
  protected:
   int Prepare(VexClient& client) override;
+  Next Inspect(VexClient& client, const ServerReply& outcome, int* err) override;
   int Finish(VexClient& client, int err) override;
 
  private:

@@ -149,7 +149,7 @@ static int UnlinkHiddenAs(VexClient& client, const HiddenFile& file, const Ident
 
 void UnlinkHidden(VexClient& client, const HiddenFile& file) {
   FileTurn turn;
-  turn.Begin(file.fid, FileTurn::kRemove, true);
+  turn.Begin(client, file.fid, FileTurn::kRemove);
   // Somebody has just opened it.
   if (client.itab().MustHide(file.fid)) return client.itab().SetHiddenName(file);
   int err = UnlinkHiddenAs(client, file, file.user);

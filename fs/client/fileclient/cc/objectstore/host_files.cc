@@ -8,16 +8,19 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/async/filecall.h"
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
+#include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/objectstore/host.h"
 
 namespace vexa::fs {
@@ -56,13 +59,32 @@ int Open(VexClient* client, std::string path, int flags, mode_t mode, uint64_t* 
 struct OpenWA : FileCall<OpenWA> {
   static constexpr char kName[] = "AsyncOpen";
 
-  // Acts for the calling thread's user. At this time, neither client nor file is known.
-  static void Start(std::function<int()> open, CallbackFunc* cb, void* cbarg) {
+  // Acts for the calling thread's user. Without a client, the path tells the cluster.
+  static void Start(VexClient* client, std::string_view path, std::function<int()> open,
+                    CallbackFunc* cb, void* cbarg) {
     OpenWA* const wa = New();
-    wa->Begin(nullptr, cb, cbarg);
-    wa->DoWaiting<&OpenWA::Opened>(std::move(open));
+    wa->Begin(client, cb, cbarg);
+    std::string_view parent, name;
+    if (!client || !SplitPath(path, &parent, &name)) {
+      return wa->DoWaiting<&OpenWA::Opened>(std::move(open));
+    }
+    wa->open_ = std::move(open);
+    wa->dir_.path = parent;
+    wa->Do<&OpenWA::DirFound>(&wa->dir_);
+  }
+
+ private:
+  // A file is in its directory's container, so only this server can keep the rest waiting.
+  void DirFound(int err) {
+    constexpr int kAtOnce = 32;
+    static ContainerLanes& lanes = *new ContainerLanes(kAtOnce);
+    if (err) return DoWaiting<&OpenWA::Opened>(std::move(open_));
+    DoWaitingIn<&OpenWA::Opened>(&lanes, dir_.result.fid.cid, std::move(open_));
   }
   void Opened(int err) { Complete(err); }
+
+  std::function<int()> open_;
+  LookupFidWA dir_;
 };
 
 struct CloseWA : FileCall<CloseWA> {
@@ -127,9 +149,12 @@ bool IsValid(uint64_t fh, const iovec* iov, int niov, off_t offset) {
 void OpenFile(uint64_t fs, const char* path, int flags, mode_t mode, uint64_t* fh, CallbackFunc* cb,
               void* cbarg) {
   if (!path) return cb(cbarg, EINVAL);
-  OpenWA::Start([fs, path = std::string(path), flags, mode,
-                 fh] { return Open(ClientOf(fs), path, flags, mode, fh); },
-                cb, cbarg);
+  OpenWA::Start(
+      ClientOf(fs), path,
+      [fs, path = std::string(path), flags, mode, fh] {
+        return Open(ClientOf(fs), path, flags, mode, fh);
+      },
+      cb, cbarg);
 }
 
 void CloseFile(uint64_t fh, CallbackFunc* cb, void* cbarg) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <memory>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -11,38 +12,56 @@
 
 namespace vexa::fs {
 
+// How many threads help at present, in the whole process.
+inline std::atomic<int> helpersOfAllAtOnce{0};
+
 // Calls `ask` for each item, on this thread and at the same time on other threads that may wait.
 // All act for this thread's user and are as patient as this thread. Returns when all items are
-// done.
+// done. While too many threads help others, this one does more itself.
 template <typename Item, typename F>
 void AllAtOnce(std::vector<Item>* items, F ask) {
   constexpr size_t kMostAtATime = 16;
-  std::atomic<size_t> nextItem{0};
-  const auto work = [&] {
-    for (size_t i; (i = nextItem.fetch_add(1, std::memory_order_relaxed)) < items->size();) {
-      ask((*items)[i]);
-    }
-  };
-  struct {
+  constexpr int kMostHelpers = 128;
+  if (items->size() <= 1) {
+    for (Item& item : *items) ask(item);
+    return;
+  }
+  // A helper may start when all is over. Then it finds no item, and uses nothing but this.
+  struct Work {
+    explicit Work(size_t items) : count(items) {}
+    const size_t count;
+    std::atomic<size_t> nextItem{0};
     Mutex mtx;
     CondVar isOver;
-    size_t count = 0;
-  } helpers;
-  const auto help = [&, patience = SoftTries::Current()] {
-    {
-      const SoftTries soft(patience);
-      work();
-    }
-    // The waiting thread destroys this as soon as it gets the lock.
-    MutexLock lock(helpers.mtx);
-    if (--helpers.count == 0) helpers.isOver.NotifyOne();
+    size_t done VEXA_GUARDED_BY(mtx) = 0;
   };
-  const size_t atATime = std::min(items->size(), kMostAtATime);
-  if (atATime > 1) helpers.count = atATime - 1;
-  for (size_t i = 1; i < atATime; ++i) AsyncTaskExecutor::Run(help);
-  work();
-  MutexLock lock(helpers.mtx);
-  while (helpers.count > 0) helpers.isOver.Wait(helpers.mtx);
+  const auto work = std::make_shared<Work>(items->size());
+  const auto help = [work, items, &ask] {
+    size_t done = 0;
+    for (size_t i; (i = work->nextItem.fetch_add(1, std::memory_order_relaxed)) < work->count;) {
+      ask((*items)[i]);
+      ++done;
+    }
+    MutexLock lock(work->mtx);
+    work->done += done;
+    if (work->done == work->count) work->isOver.NotifyOne();
+  };
+  for (size_t i = 1; i < std::min(items->size(), kMostAtATime); ++i) {
+    if (++helpersOfAllAtOnce > kMostHelpers) {
+      --helpersOfAllAtOnce;
+      break;
+    }
+    AsyncTaskExecutor::Run([help, patience = SoftTries::Current()] {
+      {
+        const SoftTries soft(patience);
+        help();
+      }
+      --helpersOfAllAtOnce;
+    });
+  }
+  help();
+  MutexLock lock(work->mtx);
+  while (work->done < work->count) work->isOver.Wait(work->mtx);
 }
 
 }  // namespace vexa::fs

@@ -44,12 +44,7 @@ void AddServer(zuve::ContainerInfo* info, const Server& server) {
 
 CidCache::Location CidCache::Locate(uint32_t cid, const zuve::ContainerInfo& given) {
   zuve::ContainerInfo info = given;
-  std::string topology;
-  {
-    MutexLock lock(cidMtx_);
-    topology = myTopology_;
-  }
-  Topology::SortActiveServers(&info, topology);
+  Topology::SortActiveServers(&info, MyTopology());
   const int reachable = info.aservers_size() - info.unreachableservers_size();
   const bool knowsMaster = info.has_mserver() && info.mserver().has_serverid();
 

@@ -229,6 +229,11 @@ void CidCache::SetTopology(std::string topology) {
   myTopologyLastRefreshedMs_ = clk::MonoMs();
 }
 
+std::string CidCache::MyTopology() {
+  MutexLock lock(cidMtx_);
+  return myTopology_;
+}
+
 bool CidCache::WantsTopology() {
   const int64_t lifetimeMs = int64_t{g_clientSettings.expireCidCacheInSecs} * 1000;
   MutexLock lock(cidMtx_);

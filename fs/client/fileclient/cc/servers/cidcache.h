@@ -165,6 +165,7 @@ class CidCache {
 
   // This host's place in the cluster, by which replicas are sorted.
   void SetTopology(std::string topology);
+  std::string MyTopology();
   bool WantsTopology();  // it isn't set, or is old
 
   // Writes an entry to the trace, after a failed request.

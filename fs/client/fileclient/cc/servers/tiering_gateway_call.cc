@@ -40,27 +40,27 @@ void SendReqToSORNGwWA::Run(int) {
   tries_ = {.soft = soft()};
   gateway_ = nullptr;
   VolumeTier tier;
-  if (!TryGetVolumeTier(client(), request.fid, &tier)) return FindGateway(0);
-  gateway_ = tier.gateway;
+  if (TryGetVolumeTier(client(), request.fid, &tier)) gateway_ = tier.gateway;
+  if (!gateway_) return FindGateway(0);
   Send(0);
 }
 
 void SendReqToSORNGwWA::FindGateway(int) {
-  DoAsk<&SendReqToSORNGwWA::Send>([this] { return AskForGateway(); });
+  tier_.cid = request.fid.cid;
+  tier_.what = GetTierWA::kReplace;
+  tier_.failed = gateway_;
+  tier_.soft = soft();
+  Do<&SendReqToSORNGwWA::GatewayFound>(&tier_);
 }
 
-int SendReqToSORNGwWA::AskForGateway() {
-  const Fid& fid = request.fid;
-  int err = 0;
-  VolumeTier tier;
-  const uint64_t volId = client().cidCache().GetVolIdForCid(fid.cid, &err);
-  if (!err) err = client().tiers().Replace(static_cast<uint32_t>(volId), gateway_, &tier);
+void SendReqToSORNGwWA::GatewayFound(int err) {
   if (err) {
+    const Fid& fid = request.fid;
     TRACE(Client, ERROR, "SendReqToSORNGw: Error in GetSornGWBinding %u.%u.%u err:%d", fid.cid,
           fid.cinum, fid.uniq, err);
   }
-  gateway_ = tier.gateway;
-  return err;
+  gateway_ = tier_.tier.gateway;
+  Send(err);
 }
 
 void SendReqToSORNGwWA::Send(int err) {
@@ -137,9 +137,11 @@ std::vector<RpcBinding*> GetBindingToSornGw(const VexClient& client, const Gatew
 }
 
 int GetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier) {
-  int err = 0;
-  const uint64_t volId = client.cidCache().GetVolIdForCid(fid.cid, &err);
-  return err ? err : client.tiers().Get(static_cast<uint32_t>(volId), tier);
+  GetTierWA get;
+  get.cid = fid.cid;
+  const int err = get.Wait(client);
+  if (!err) *tier = get.tier;
+  return err;
 }
 
 bool TryGetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier) {

@@ -77,13 +77,14 @@ class SendReqToSORNGwWA : public ServerSteps<SendReqToSORNGwWA> {
   friend AsyncOp;
   void Run(int);
   void FindGateway(int);
+  void GatewayFound(int err);
   void Send(int err);
   void Answered(int rpcError);
 
-  int AskForGateway();
   RequestTrace Trace() const;
   GatewayVerdict Judge(int rpcError);
 
+  GetTierWA tier_;
   RpcBinding* gateway_ = nullptr;
   GatewayTries tries_;
 };

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/clock.h"
+#include "fs/common/topology.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
@@ -62,56 +63,26 @@ bool VolumeLookup::TryGetCidForVolume(const VolumeLink& link, VolumeRoot* root) 
   if (WantedBy(link, &wanted)) return false;
   MutexLock lock(volnameMtx_);
   const auto found = volumes_.find(wanted.key);
-  if (found == volumes_.end() || !found->second.cid || !found->second.IsFresh(link.mtimeMs)) {
-    return false;
-  }
+  if (found == volumes_.end() || !found->second.IsFresh(link.mtimeMs)) return false;
   *root = {VexClient::VolumeRootFid(found->second.cid), true};
   return true;
 }
 
 int VolumeLookup::GetCidForVolume(const VolumeLink& link, VolumeRoot* root) {
-  return Find(link, false, root);
+  if (TryGetCidForVolume(link, root)) return 0;
+  FindVolumeWA find;
+  find.link = link;
+  const int err = find.Wait(*client_);
+  if (!err) *root = find.root;
+  return err;
 }
 
 int VolumeLookup::GetClusterRoot(const std::string& rootVolName, VolumeRoot* root) {
-  return Find({.name = rootVolName, .type = VolLinkAttrTypeMirror}, true, root);
-}
-
-int VolumeLookup::Find(const VolumeLink& link, bool isClusterRoot, VolumeRoot* root) {
-  Wanted wanted;
-  if (const int err = WantedBy(link, &wanted)) return err;
-  {
-    MutexLock lock(volnameMtx_);
-    for (;;) {
-      const auto [it, isNew] = volumes_.try_emplace(wanted.key);
-      if (isNew) break;
-      VolnameCacheEntry& entry = it->second;
-      if (entry.cid == 0) {
-        lookupDone_.Wait(volnameMtx_);
-        continue;  // the entry may be gone
-      }
-      if (entry.IsFresh(link.mtimeMs)) {
-        *root = {VexClient::VolumeRootFid(entry.cid), true};
-        return 0;
-      }
-      entry.cid = 0;
-      break;
-    }
-  }
-
-  uint32_t cid = 0;
-  const int err = Ask(link, wanted, isClusterRoot, &cid);
-  {
-    MutexLock lock(volnameMtx_);
-    if (err || dontCache_) {
-      volumes_.erase(wanted.key);
-    } else {
-      volumes_[wanted.key] = {
-          .cid = cid, .addedMs = clk::MonoMs(), .linkMtimeMs = link.mtimeMs, .stale = false};
-    }
-    lookupDone_.NotifyAll();
-  }
-  if (!err) *root = {VexClient::VolumeRootFid(cid), false};
+  FindVolumeWA find;
+  find.link = {.name = rootVolName, .type = VolLinkAttrTypeMirror};
+  find.isClusterRoot = true;
+  const int err = find.Wait(*client_);
+  if (!err) *root = find.root;
   return err;
 }
 
@@ -144,7 +115,7 @@ int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClust
   if (reply.has_clienttopo()) cidCache_->SetTopology(reply.clienttopo());
   if (reply.has_zkconnectstring()) client_->SetZkConnectString(reply.zkconnectstring());
 
-  // The ZUVE doesn't say where the mirrors are or how old they are, so they are treated as equal.
+  Topology::SortMirrorContainers(&reply, cidCache_->MyTopology());
   const zuve::ContainerInfo& container =
       reply.mirrorcontainers_size() ? reply.mirrorcontainers(0) : reply.container();
   *cid = static_cast<uint32_t>(container.containerid());
@@ -158,6 +129,70 @@ int VolumeLookup::Ask(const VolumeLink& link, const Wanted& wanted, bool isClust
        .srcClusterName = reply.has_srcclustername() ? reply.srcclustername().c_str() : nullptr,
        .from = "ContainerRootLookup"});
   return 0;
+}
+
+// ---- The operation
+
+void FindVolumeWA::Run(int) {
+  VolumeLookup& volumes = client().volumes();
+  wanted_ = {};
+  if (const int err = volumes.WantedBy(link, &wanted_)) return Complete(err);
+  MutexLock lock(volumes.volnameMtx_);
+  const auto found = volumes.volumes_.find(wanted_.key);
+  if (found != volumes.volumes_.end() && found->second.IsFresh(link.mtimeMs)) {
+    root = {VexClient::VolumeRootFid(found->second.cid), true};
+    lock.Unlock();
+    return Complete(0);
+  }
+  isHard_ = client().mountMode().IsHard();
+  const auto [slot, isFirst] = volumes.lookups_.try_emplace({wanted_.key, isHard_});
+  if (isFirst) slot->second = std::make_shared<VolumeLookup::Lookup>();
+  lookup_ = slot->second;
+  if (!isFirst) return DoWaitIn<&FindVolumeWA::Await>(&lookup_->ended, volumes.volnameMtx_);
+  lock.Unlock();
+  DoWaiting<&FindVolumeWA::Asked>(
+      [this] { return client().volumes().Ask(link, wanted_, isClusterRoot, &cid_); });
+}
+
+void FindVolumeWA::Asked(int err) {
+  VolumeLookup& volumes = client().volumes();
+  {
+    MutexLock lock(volumes.volnameMtx_);
+    if (err || volumes.dontCache_) {
+      volumes.volumes_.erase(wanted_.key);
+    } else {
+      volumes.volumes_[wanted_.key] = {
+          .cid = cid_, .addedMs = clk::MonoMs(), .linkMtimeMs = link.mtimeMs, .stale = false};
+    }
+    lookup_->err = err;
+    lookup_->cid = cid_;
+    lookup_->hasEnded = true;
+    volumes.lookups_.erase({wanted_.key, isHard_});
+    lookup_->ended.WakeAll();
+  }
+  lookup_ = nullptr;
+  root = {VexClient::VolumeRootFid(cid_), false};
+  Complete(err);
+}
+
+void FindVolumeWA::Await(int) {
+  VolumeLookup& volumes = client().volumes();
+  MutexLock lock(volumes.volnameMtx_);
+  if (!lookup_->hasEnded) {
+    return DoWaitIn<&FindVolumeWA::Await>(&lookup_->ended, volumes.volnameMtx_);
+  }
+  const int err = lookup_->err;
+  root = {VexClient::VolumeRootFid(lookup_->cid), true};
+  lookup_ = nullptr;
+  const bool isRemembered = !err && !volumes.dontCache_;
+  lock.Unlock();
+  // All who wait fail together, instead of one after the other. But that user may have had fewer
+  // rights, and the mount may have become hard.
+  const bool triesAgain =
+      err == EACCES || err == EPERM || (err && !isHard_ && client().mountMode().IsHard());
+  // This link may be newer than the one that was looked up.
+  if (isRemembered || triesAgain) return Run(0);
+  Complete(err);
 }
 
 // ---- Properties
@@ -189,9 +224,7 @@ int VolumeLookup::GetVolumeProp(uint32_t volId, VolumeProps* props) {
 void VolumeLookup::RemoveVolume(const std::string& name) {
   const std::string prefix = name + '\0';
   MutexLock lock(volnameMtx_);
-  std::erase_if(volumes_, [&](const auto& volume) {
-    return volume.second.cid && volume.first.starts_with(prefix);
-  });
+  std::erase_if(volumes_, [&](const auto& volume) { return volume.first.starts_with(prefix); });
 }
 
 void VolumeLookup::RemoveVolumeEntryForCid(uint32_t cid) {
@@ -204,7 +237,7 @@ void VolumeLookup::MarkVolumeStale(const std::string& name, uint32_t cid) {
   const std::string prefix = name + '\0';
   MutexLock lock(volnameMtx_);
   for (auto& [key, volume] : volumes_) {
-    if (volume.cid == cid && cid && key.starts_with(prefix)) volume.stale = true;
+    if (volume.cid == cid && key.starts_with(prefix)) volume.stale = true;
   }
 }
 

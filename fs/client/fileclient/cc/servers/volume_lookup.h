@@ -3,9 +3,14 @@
 
 #include <cerrno>
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
@@ -36,8 +41,8 @@ struct VolumeProps {
 };
 
 // One for each client, which owns it. Any thread may call it. All functions except the removals may
-// ask the ZUVE and wait. While a volume is being looked up, other threads that need it wait for the
-// same answer.
+// ask the ZUVE and wait. While a volume is being looked up, others that need it wait for the same
+// answer.
 //
 // volnameMtx_ guards only the table, and is never held together with another lock.
 class VolumeLookup {
@@ -45,6 +50,7 @@ class VolumeLookup {
   VolumeLookup(VexClient* client, ZuveClient* zuve, CidCache* cidCache, bool dontCache);
   ~VolumeLookup();
 
+  // Callers that can't wait use FindVolumeWA.
   int GetCidForVolume(const VolumeLink& link, VolumeRoot* root);
   // Finds the cluster's root volume when a client starts. It also learns the ZUVE's nodes, how the
   // client reaches them, the client's place in the cluster, and the coordination service's address.
@@ -63,8 +69,10 @@ class VolumeLookup {
   void MarkVolumeStale(const std::string& name, uint32_t cid);
 
  private:
+  friend class FindVolumeWA;
+
   struct VolnameCacheEntry {
-    uint32_t cid = 0;     // 0: a thread is looking it up, and no other thread touches the entry
+    uint32_t cid = 0;
     int64_t addedMs = 0;  // clk::MonoMs
     int64_t linkMtimeMs = 0;
     bool stale = false;
@@ -78,7 +86,6 @@ class VolumeLookup {
     bool mirror = false;
   };
   int WantedBy(const VolumeLink& link, Wanted* wanted);
-  int Find(const VolumeLink& link, bool isClusterRoot, VolumeRoot* root);
   int Ask(const VolumeLink& link, const Wanted& wanted, bool isClusterRoot, uint32_t* cid);
 
   VexClient* const client_;
@@ -86,10 +93,41 @@ class VolumeLookup {
   CidCache* const cidCache_;
   const bool dontCache_;
 
+  struct Lookup {
+    WaitList ended;
+    bool hasEnded = false;
+    int err = 0;
+    uint32_t cid = 0;
+  };
+  // By Wanted::key, and whether it is as patient as a hard mount: those who give up after a few
+  // tries don't wait for those who don't.
+  using LookupId = std::pair<std::string, bool>;
+
   Mutex volnameMtx_;
-  CondVar lookupDone_;
   // By Wanted::key, which begins with the name and a zero.
   std::unordered_map<std::string, VolnameCacheEntry> volumes_ VEXA_GUARDED_BY(volnameMtx_);
+  std::map<LookupId, std::shared_ptr<Lookup>> lookups_ VEXA_GUARDED_BY(volnameMtx_);
+};
+
+// Finds a volume's root. An operation, which waits or calls back: async/steps.h. Only the one who
+// asks the ZUVE keeps a thread.
+class FindVolumeWA : public AsyncOp<FindVolumeWA> {
+ public:
+  VolumeLink link;
+  bool isClusterRoot = false;  // see VolumeLookup::GetClusterRoot
+
+  VolumeRoot root;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Asked(int err);
+  void Await(int);
+
+  VolumeLookup::Wanted wanted_;
+  bool isHard_ = false;
+  uint32_t cid_ = 0;
+  std::shared_ptr<VolumeLookup::Lookup> lookup_;
 };
 
 }  // namespace vexa::fs

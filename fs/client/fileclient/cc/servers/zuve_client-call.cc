@@ -18,6 +18,7 @@ void ZuveCallWA::Run(int) {
   const bool toMaster = request_.rules.needsMaster ||
                         (request_.progId == ZuveProgramId && zuve::NeedsMaster(request_.procId));
   tries_ = {.toMaster = toMaster, .beganMs = clk::MonoMs()};
+  if (request_.rules.limitMs) patient_ = false;
   if (!creds_) return FindZuve(0);
   const auto addCredentials = [this] { return client().AddCredentials(creds_); };
   // Credentials may need a look-up of the user.
@@ -49,11 +50,14 @@ void ZuveCallWA::Send(int) {
   DoSend<&ZuveCallWA::Answered>(node_, {.program = request_.progId,
                                         .procedure = request_.procId,
                                         .request = {.msg = request_.request},
-                                        .reply = request_.reply});
+                                        .reply = request_.reply,
+                                        .timeoutMs = request_.rules.limitMs});
 }
 
 void ZuveCallWA::Answered(int rpcError) {
   verdict_ = Judge(rpcError);
+  const uint32_t limitMs = request_.rules.limitMs;
+  if (limitMs && rpcError == ETIMEDOUT) verdict_.step = ZuveStep::kNextMaster;
   if (verdict_.step != ZuveStep::kNextZuve && verdict_.step != ZuveStep::kNextMaster) return GoOn();
   const bool allChecked = zuve_->MoveToNextZuve(node_, verdict_, &tries_);
   if (!allChecked || !patient_) return Moved(!allChecked);
@@ -68,6 +72,8 @@ void ZuveCallWA::Moved(int newNodes) {
 void ZuveCallWA::GoOn() {
   if (verdict_.step == ZuveStep::kDone) return Complete(verdict_.error);
   const int64_t ms = verdict_.delay.Draw();
+  const uint32_t limitMs = request_.rules.limitMs;
+  if (limitMs && clk::MonoMs() + ms >= tries_.beganMs + limitMs) return Complete(verdict_.error);
   DoPause<&ZuveCallWA::FindZuve>(request_.rules.pausesBriefly ? std::min<int64_t>(ms, 1000) : ms);
 }
 

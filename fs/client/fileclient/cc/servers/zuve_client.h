@@ -33,6 +33,9 @@ struct ZuveRules {
   bool pausesBriefly = false;    // always pause for a second between tries
   // When no node can be used, return the last one's error instead of EAGAIN.
   bool tellWhy = false;
+  // Give up after this long, whatever the mount mode. 0: no limit. A node that is slower isn't out
+  // of order, but the next request goes to another one.
+  uint32_t limitMs = 0;
 };
 
 struct ZuveTries {

@@ -156,7 +156,7 @@ int GetUserCredsFromZUVE(VexClient& client, const char* username, const char* gr
 }
 
 int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, uint32_t* foundUid,
-                        UserInfo* user) {
+                        UserInfo* user, uint32_t limitMs) {
   zuve::ResolveUserRequest request;
   zuve::ResolveUserResponse reply;
   if (username) {
@@ -164,8 +164,9 @@ int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, u
   } else {
     request.set_uid(static_cast<int32_t>(uid));
   }
-  const int err = client.zuve().Call(zuve::ResolveUserProc, request, &reply,
-                                     {.retryServerBusy = true, .tellWhy = true});
+  const int err =
+      client.zuve().Call(zuve::ResolveUserProc, request, &reply,
+                         {.retryServerBusy = true, .tellWhy = true, .limitMs = limitMs});
   if (err) return TraceUserError(err, "user " + (username ? username : std::to_string(uid)));
   const CredentialsMsg& creds = reply.creds();
   if (!creds.has_uid() || creds.gids().empty()) return ENOENT;

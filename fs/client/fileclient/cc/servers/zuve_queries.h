@@ -40,8 +40,9 @@ int GetTierProps(VexClient& client, uint32_t tierId, zuve::TierLookupResponse* r
 // The ids of a user and a group, each only if its name is given.
 int GetUserCredsFromZUVE(VexClient& client, const char* username, const char* groupname,
                          uint32_t* uid, uint32_t* gid);
-// Finds a user by name, or by uid if `username` is null. ENOENT for a user without groups.
+// Finds a user by name, or by uid if `username` is null. ENOENT for a user without groups. For
+// `limitMs`: ZuveRules.
 int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, uint32_t* foundUid,
-                        UserInfo* user);
+                        UserInfo* user, uint32_t limitMs = 0);
 
 }  // namespace vexa::fs

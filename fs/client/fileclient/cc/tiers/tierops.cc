@@ -212,7 +212,7 @@ int FileTransfer::FindVolume() {
 int FileTransfer::FindOtherGateway() {
   constexpr int64_t kPauseMs = 30'000;  // gives the ZUVE time to notice
   const RpcBinding* const lost = tier_.gateway;
-  if (client_.tiers().TryGet(volId_, &tier_) && tier_.gateway != lost) return 0;
+  if (client_.tiers().TryGet(volId_, &tier_) && tier_.gateway && tier_.gateway != lost) return 0;
   clk::SleepMs(kPauseMs);
   const int err = client_.tiers().Renew(volId_, &tier_);
   return err == 0 && tier_.gateway == lost ? EIO : err;

@@ -48,11 +48,12 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
   friend AsyncOp;
 
   void Run(int) {
-    if (TryGetVolumeTier(client(), read->chunk, &tier_)) return GotTier(0);
-    DoWaiting<&TieredReadWA::GotTier>(
-        [this] { return GetVolumeTier(client(), read->chunk, &tier_); });
+    if (TryGetVolumeTier(client(), read->chunk, &getTier_.tier)) return GotTier(0);
+    getTier_.cid = read->chunk.cid;
+    Do<&TieredReadWA::GotTier>(&getTier_);
   }
   void GotTier(int err) {
+    tier_ = getTier_.tier;
     if (err) return Complete(err);
     isSizeKnown_ = false;
     if (!StripeletTokenCache::Of(read->inode).MustAskForChanges()) return FetchFirstTokens();
@@ -241,6 +242,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     DoPause<&TieredReadWA::Attempt>(verdict.delayMs);
   }
 
+  GetTierWA getTier_;
   VolumeTier tier_;
   AskForChangesOp changes_;
   bool isSizeKnown_ = false;  // it was asked for during this read

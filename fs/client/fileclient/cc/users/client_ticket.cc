@@ -1,3 +1,5 @@
+#include "fs/client/fileclient/cc/users/client_ticket.h"
+
 #include <unistd.h>
 
 #include <cerrno>
@@ -5,7 +7,6 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/client/fileclient/cc/users/client_ticket.h"
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/fileclient/cc/users/vexasso.h"
 #include "fs/common/clock.h"
@@ -101,35 +102,27 @@ int ClientTicket::CheckAndRenewTicket(int64_t marginSec) {
   return ENOENT;
 }
 
-// May outlive the client, because it waits long for peers that don't answer.
-struct ClientTicket::Distribution {
-  explicit Distribution(std::shared_ptr<UidCache> u) : users(std::move(u)) {}
+// Called when one RPC server's bindings have the ticket. The messages that prove the client's right
+// to act for others have to be made again for it.
+static void Distributed(void* arg, int err) {
+  const std::unique_ptr<std::shared_ptr<UidCache>> users(
+      static_cast<std::shared_ptr<UidCache>*>(arg));
+  (*users)->resetCache();
+  if (err) TRACE(Client, WARN, "Not all servers have taken the new ticket, error %d", err);
+}
 
-  const std::shared_ptr<UidCache> users;
-
-  // Called when one RPC server's bindings have the ticket. The messages that prove the client's
-  // right to act for others have to be made again for it.
-  static void Done(void* arg, int err) {
-    const std::unique_ptr<std::shared_ptr<Distribution>> self(
-        static_cast<std::shared_ptr<Distribution>*>(arg));
-    (*self)->users->resetCache();
-    if (err) TRACE(Client, WARN, "Not all servers have taken the new ticket, error %d", err);
-  }
-};
-
+// May go on for longer than the client lives, because it waits long for peers that don't answer.
 void ClientTicket::DistributeTicket() {
-  const auto distribution = std::make_shared<Distribution>(client_->uidCacheRef());
-  distribution_ = distribution;
   for (int server = 0; server < RpcThr::numRpcThrServers(); ++server) {
-    RpcBinding::RefreshTicketOnAllBinding(server, &Distribution::Done,
-                                          new std::shared_ptr<Distribution>(distribution));
+    RpcBinding::RefreshTicketOnAllBinding(server, &Distributed,
+                                          new std::shared_ptr<UidCache>(client_->uidCacheRef()));
   }
 }
 
 void ClientTicket::CheckAndRefresh(int64_t marginSec) {
   CheckAndRenewTicket(marginSec);
   TicketAndKey ticket;
-  if (!distribution_.expired() || GetTicket(&ticket) != 0) return;
+  if (GetTicket(&ticket) != 0) return;
   if (ticket.encryptedticket() == sealedTicket_) return;
   if (const int err = client_->UpdateCredentials()) {
     TRACE(Client, ERROR, "Failed to read credential from new ticket err %d", err);

@@ -1,7 +1,6 @@
 // The ticket with which a client proves its identity to a secure cluster.
 #pragma once
 
-#include <memory>
 #include <string>
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -28,8 +27,6 @@ class ClientTicket {
   void CheckAndRefresh(int64_t marginSec);
 
  private:
-  struct Distribution;
-
   int GetTicket(TicketAndKey* ticket);
   bool HasValidUserTicket();
   int CheckAndGetTicket();
@@ -39,8 +36,7 @@ class ClientTicket {
 
   VexClient* const client_;
   const std::string tokenPath_;
-  std::string sealedTicket_;                  // the ticket that the client uses
-  std::weak_ptr<Distribution> distribution_;  // empty when none is under way
+  std::string sealedTicket_;  // the ticket that the client uses
 };
 
 }  // namespace vexa::fs

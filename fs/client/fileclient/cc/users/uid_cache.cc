@@ -10,6 +10,11 @@ namespace vexa::fs {
 
 std::atomic<int64_t> UidCache::uidCacheTimeoutMillis{30 * 60 * 1000};
 
+// Requests to healthy servers wait for a new message only this long, and then not again for a
+// while.
+constexpr uint32_t kRenewalMs = 2'000;
+constexpr int64_t kRenewalPauseMs = 30'000;
+
 static int AskMachine(uint32_t uid, UserInfo* user) {
   UnixUser found;
   if (const int err = FindUnixUser(uid, &found)) {
@@ -29,12 +34,20 @@ std::shared_ptr<const UserInfo> UidCache::getUser(uint32_t uid) {
   return Lookup(uid, &user) ? user : Fetch(uid);
 }
 
-std::string UidCache::getEncryptedImpersonationMsg(uint32_t uid) {
-  if (uidCacheTimeoutMillis == 0 || !AsksZuve()) return "";
-  std::shared_ptr<const UserInfo> user;
-  const bool known = Lookup(uid, &user);
-  if (!known || (user && user->encryptedImpersonationMsg.empty())) user = Fetch(uid);
-  return user ? user->encryptedImpersonationMsg : "";
+std::string UidCache::getEncryptedImpersonationMsg(uint32_t uid, std::string own) {
+  if (FindMessage(uid, &own)) return own;
+  const std::shared_ptr<const UserInfo> user = Fetch(uid, own.empty() ? 0 : kRenewalMs);
+  return user && !user->encryptedImpersonationMsg.empty() ? user->encryptedImpersonationMsg : own;
+}
+
+bool UidCache::FindMessage(uint32_t uid, std::string* message) {
+  if (uidCacheTimeoutMillis == 0 || !AsksZuve()) return true;
+  MutexLock lock(mutex_);
+  const auto it = table_.find(uid);
+  const UserInfo* const user = it == table_.end() ? nullptr : it->second.user.get();
+  if (user && !user->encryptedImpersonationMsg.empty()) *message = user->encryptedImpersonationMsg;
+  if (it != table_.end() && !IsOld(it->second)) return !user || !message->empty();
+  return !message->empty() && clk::MonoMs() < renewAgainMs_;
 }
 
 void UidCache::resetCache() {
@@ -43,30 +56,38 @@ void UidCache::resetCache() {
   ++resets_;
 }
 
+bool UidCache::IsOld(const Entry& entry) {
+  return clk::MonoMs() - entry.fetchedMs >= uidCacheTimeoutMillis;
+}
+
 bool UidCache::Lookup(uint32_t uid, std::shared_ptr<const UserInfo>* user) {
   MutexLock lock(mutex_);
   const auto it = table_.find(uid);
   if (it == table_.end()) return false;
-  if (clk::MonoMs() - it->second.fetchedMs >= uidCacheTimeoutMillis) return false;
+  if (IsOld(it->second)) return false;
   *user = it->second.user;
   return true;
 }
 
-std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid) {
+std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid, uint32_t limitMs) {
   MutexLock lock(mutex_);
   const uint64_t resets = resets_;
   lock.Unlock();
 
   auto user = std::make_shared<UserInfo>();
   const bool atZuve = AsksZuve();
-  const int err = atZuve ? askZuve_(uid, user.get()) : AskMachine(uid, user.get());
+  const int err = atZuve ? askZuve_(uid, limitMs, user.get()) : AskMachine(uid, user.get());
   if (err) {
     // Known users stay as they are, but a user that the ZUVE doesn't know isn't looked up again
     // soon.
     if (!atZuve) return nullptr;
     TRACE(UidCache, ERROR, "user resolution request to ZUVE failed with err:%d for uid %u", err,
           uid);
-    if (err != EINVAL) return nullptr;
+    if (err != EINVAL) {
+      lock.Lock();
+      if (limitMs) renewAgainMs_ = clk::MonoMs() + kRenewalPauseMs;
+      return nullptr;
+    }
     user = nullptr;
   }
   lock.Lock();

@@ -23,8 +23,9 @@ struct UserInfo {
 
 class UidCache {
  public:
-  // Asks the ZUVE for a user: 0 or an errno value; EINVAL means that it has no such user.
-  using ZuveResolver = std::function<int(uint32_t uid, UserInfo* user)>;
+  // Asks the ZUVE for a user: 0 or an errno value; EINVAL means that it has no such user. It gives
+  // up after `limitMs`, unless that is 0.
+  using ZuveResolver = std::function<int(uint32_t uid, uint32_t limitMs, UserInfo* user)>;
 
   // Call it before other threads use the cache. Users are looked up on this machine if there is no
   // resolver, and while `asksZuve` returns false. When its answer changes, call resetCache.
@@ -36,15 +37,17 @@ class UidCache {
 
   // Null when the user is unknown or can't be looked up at present.
   std::shared_ptr<const UserInfo> getUser(uint32_t uid);
-  // Whether getUser (and `withMessage`, also getEncryptedImpersonationMsg) would answer from the
-  // cache.
-  bool Knows(uint32_t uid, bool withMessage) {
+  // Whether getUser would answer from the cache.
+  bool Knows(uint32_t uid) {
     std::shared_ptr<const UserInfo> user;
-    if (!Lookup(uid, &user)) return false;
-    return !withMessage || !user || !user->encryptedImpersonationMsg.empty();
+    return Lookup(uid, &user);
   }
-  // Empty when there is none. If a cached user has none, the user is looked up again.
-  std::string getEncryptedImpersonationMsg(uint32_t uid);
+  // Messages end after a while that only servers know. `own` is the one that the caller has kept
+  // for this user, or empty; it is the answer when no newer one can be had soon. Empty when there
+  // is none at all.
+  std::string getEncryptedImpersonationMsg(uint32_t uid, std::string own = "");
+  // Whether that would ask the ZUVE.
+  bool MustAskForMessage(uint32_t uid, std::string own) { return !FindMessage(uid, &own); }
 
   // Forgets all users, also those whom other threads are just looking up: their answers may belong
   // to a ticket that is being replaced.
@@ -60,9 +63,12 @@ class UidCache {
     int64_t fetchedMs = 0;
   };
 
+  static bool IsOld(const Entry& entry);
   // True when the cache has the answer, even if it is that there is no such user.
   bool Lookup(uint32_t uid, std::shared_ptr<const UserInfo>* user);
-  std::shared_ptr<const UserInfo> Fetch(uint32_t uid);
+  // Replaces the message by a newer one that is known. False when the ZUVE has to be asked.
+  bool FindMessage(uint32_t uid, std::string* message);
+  std::shared_ptr<const UserInfo> Fetch(uint32_t uid, uint32_t limitMs = 0);
 
   bool AsksZuve() const { return askZuve_ && asksZuve_(); }
 
@@ -71,6 +77,7 @@ class UidCache {
   Mutex mutex_;
   std::unordered_map<uint32_t, Entry> table_ VEXA_GUARDED_BY(mutex_);
   uint64_t resets_ VEXA_GUARDED_BY(mutex_) = 0;
+  int64_t renewAgainMs_ VEXA_GUARDED_BY(mutex_) = 0;  // until then, old messages do
 };
 
 }  // namespace vexa::fs

@@ -33,6 +33,7 @@ static IdentityRef MakeIdentity(ApiCommonUserInfo& userInfo) {
 static bool ActsForOthersOn(const char* name) {
   Security& security = *Security::GetSecurityInstance();
   if (security.vexaClusterOptions_.IsSecurityEnabled(name)) {
+    const NoSecurityLog quiet;  // the process may have no business there
     TicketAndKey ticket;
     return security.GetTicketAndKeyForCluster(ServerKey, name, &ticket) == 0 &&
            ticket.canuserimpersonate();
@@ -51,6 +52,12 @@ bool HasHadRightToActForOthers() { return hasHadRightToActForOthers; }
 IdentityRef ServedAsOwn() {
   static const auto& user =
       *new IdentityRef(std::make_shared<Identity>(Identity{.isServedAsOwn = true}));
+  return user;
+}
+
+IdentityRef ServedAsOwn(const Identity& own) {
+  auto user = std::make_shared<Identity>(own);
+  user->isServedAsOwn = true;
   return user;
 }
 

@@ -37,13 +37,18 @@ class ApiCommonUserInfo {
 // users, and these mustn't get the rights of its own user anywhere.
 //
 // Each client remembers the right for the process when it has it, by its ticket or this machine's
-// settings. As there may be no client of the default cluster yet, those of others look there, too.
+// settings. As there may be no client of the default cluster yet, those of others look there, too:
+// on clusters without security only when they serve somebody.
 bool ServesOthersAsItself(const VexClient& client);
 void RememberRightToActForOthers();
 bool HasHadRightToActForOthers();
-// What handles and streams keep for a user whom a client serves as its own user: that ends, with
-// EACCES, once the process gets the right.
+// What handles and streams keep for a user whom a client serves as its own user. Once the process
+// gets the right, that goes on only on clusters without security; elsewhere they get EACCES.
 IdentityRef ServedAsOwn();
+// The same for one who has the name of the client's own user. Once the process gets the right, he
+// is served as a client's own user only where that has the same name. On other clusters without
+// security he is himself, elsewhere he gets EACCES.
+IdentityRef ServedAsOwn(const Identity& own);
 
 // From now on, the calling thread acts for this user; or for the client's own, if `userInfo` is
 // null or not impersonated, or the client serves others as its own user. Returns 0, or EACCES when

@@ -1,10 +1,12 @@
 // Changes to rows of documents.
+#include <optional>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/client/ondrel/cc/listener/cdctext.h"
+#include "fs/common/arena.h"
 #include "fs/common/rowfmt/compresseddoc.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -125,12 +127,16 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
     size_t size;
     if (ComputeSizePostUncompression(family.cfRowCol, &isCompressed, &size) == 0) plainSize += size;
   }
-  text->SetMost(MostText(plainSize));
+  text->SetMost(MostText(row.bytes.size(), plainSize));
   if (text->IsTooLong()) return false;
 
-  JsonRecord record(row.key(), row.arena);
+  // A small document stays in memory beside its text, which saves time.
+  constexpr size_t kSmall = 4 << 10;
+  std::optional<Arena> unpacked;
+  Arena* const arena = plainSize > kSmall ? &unpacked.emplace(ArenaDbg::TagOndrel) : row.arena;
+  JsonRecord record(row.key(), arena);
   const auto rowTime = static_cast<uint64_t>(row.crow.timestamp());
-  if (JsonCoDec::decode(row.arena, row.families, families, &record, rowTime) != 0) return false;
+  if (JsonCoDec::decode(arena, row.families, families, &record, rowTime) != 0) return false;
 
   const Document& doc = *record.getDocument();
   const TimeDescriptor& times = doc.Times();

@@ -57,14 +57,16 @@ static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
   return isJson ? AddDocumentChange(row, text) : AddCellChanges(row, text);
 }
 
-size_t MostText(size_t rowSize) {
-  constexpr size_t kGrowth = 64, kAlways = 4 << 20, kEver = 1 << 30;
-  return rowSize > kEver ? 0 : std::min(kGrowth * rowSize + kAlways, kEver);
+size_t MostText(size_t stored, size_t unpacked) {
+  constexpr size_t kGrowth = 64, kAlways = 4 << 20, kUsually = 256 << 20, kEver = 1 << 30;
+  if (unpacked > kEver) return 0;
+  return std::min({kGrowth * unpacked + kAlways, std::max(2 * stored, kUsually), kEver});
 }
 
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
                           const StringRef& row, int* err) {
-  CDCText text(arena, 3 * row.size() + 256, MostText(row.size()));  // enough for most changes
+  const size_t expected = 3 * row.size() + 256;  // enough for most changes
+  CDCText text(arena, expected, MostText(row.size(), row.size()));
   text.Add('{');
   const bool isWhole = AddChange({arena, families, change.crow(), row, change.initialcopy()},
                                  change.isjson(), &text);

@@ -43,8 +43,8 @@ bool AddCellChanges(const CDCRow& row, CDCText* text);
 void AddRowOp(const CDCRow& row, const char* type, uint64_t time, CDCText* text);
 
 // How long the text may be: more than any honest change needs. Without a limit, a user who may
-// write to the table could exhaust the memory of all programs that read its changes. 0: the row
-// itself is too large.
-size_t MostText(size_t rowSize);
+// write to the table could exhaust the memory of all programs that read its changes. `stored`: the
+// size of the row as it is; `unpacked`: without compression. 0: the row itself is too large.
+size_t MostText(size_t stored, size_t unpacked);
 
 }  // namespace vexa::fs

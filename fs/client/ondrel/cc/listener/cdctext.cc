@@ -15,22 +15,31 @@ namespace vexa::fs {
 
 constexpr size_t kMaxNumber = 32;  // characters of the longest number
 constexpr int64_t kMsInDay = 86400000;
+constexpr size_t kMostInArena = 16 << 10;
+constexpr size_t kPiece = 4096;  // of a long value
 
 // ---- The text -----------------------------------------------------------------------------------
 
-CDCText::CDCText(Arena* arena, size_t expectedSize, size_t most)
-    : arena_(arena), most_(most), data_(arena->Allocate(expectedSize)), limit_(expectedSize) {}
+CDCText::CDCText(Arena* arena, size_t expectedSize, size_t most) : arena_(arena), most_(most) {
+  Grow(expectedSize);
+}
 
 void CDCText::Grow(size_t n) {
   limit_ = std::max(2 * limit_, size_ + n);
-  char* const larger = arena_->Allocate(limit_);
-  if (size_) memcpy(larger, data_, size_);
-  data_ = larger;
+  std::unique_ptr<char[]> large(limit_ > kMostInArena ? new char[limit_] : nullptr);
+  char* const room = large ? large.get() : arena_->Allocate(limit_);
+  if (size_) memcpy(room, data_, size_);
+  data_ = room;
+  large_ = std::move(large);
 }
 
 StringRef CDCText::Finish() {
-  *Room(1) = '\0';
-  return {data_, size_};
+  Add('\0');
+  --size_;
+  if (!large_) return {data_, size_};
+  char* const text = arena_->Allocate(size_ + 1);
+  memcpy(text, data_, size_ + 1);
+  return {text, size_};
 }
 
 // ---- Strings and bytes --------------------------------------------------------------------------
@@ -68,15 +77,20 @@ static uint64_t Pack(const char* text, size_t size) {
 }
 
 void CDCText::AddEscaped(const StringRef& text) {
-  std::string_view rest = text.view();
+  const std::string_view rest = text.view();
   size_t plain = 0;
   while (plain < rest.size()) {
     const size_t size = std::min(rest.size() - plain, sizeof(uint64_t));
     if (MayNeedEscape(Pack(rest.data() + plain, size))) break;
     plain += size;
   }
+  const bool isLong = rest.size() > kPiece;
+  if (isLong && !Takes(plain)) return;
   Add(rest.substr(0, plain));
-  for (const char c : rest.substr(plain)) AddEscaped(c);
+  for (; plain < rest.size(); plain += kPiece) {
+    if (isLong && !Takes(0)) return;
+    for (const char c : rest.substr(plain, kPiece)) AddEscaped(c);
+  }
 }
 
 void CDCText::AddEscaped(char c) {
@@ -97,6 +111,7 @@ void CDCText::AddString(const StringRef& text) {
 }
 
 void CDCText::AddBase64(const StringRef& bytes) {
+  if (bytes.size() > kPiece && !Takes(bytes.size())) return;
   const auto length = static_cast<uint32_t>(bytes.size());
   uint32_t textLength = getEncodedLength(length);
   encodeBase64(reinterpret_cast<const uint8_t*>(bytes.data()), length,

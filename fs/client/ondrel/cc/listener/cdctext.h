@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <string_view>
 
 #include "fs/server/db/stringref.h"
@@ -13,10 +14,10 @@ namespace vexa::fs {
 class Arena;
 class DocValue;
 
-// Grows in the arena. New text goes to the end.
+// New text goes to the end.
 class CDCText {
  public:
-  // `most`: beyond this size IsTooLong is true.
+  // `most`: beyond this size IsTooLong is true, and values are left out.
   CDCText(Arena* arena, size_t expectedSize, size_t most);
 
   void Add(std::string_view text) {
@@ -47,9 +48,10 @@ class CDCText {
   }
 
   size_t size() const { return size_; }
-  bool IsTooLong() const { return size_ > most_; }
+  bool IsTooLong() const { return isCut_ || size_ > most_; }
   void SetMost(size_t most) { most_ = most; }
   void CutTo(size_t size) { size_ = size; }
+  // The text in the arena, which has nothing else that is large.
   StringRef Finish();
 
  private:
@@ -59,6 +61,12 @@ class CDCText {
     return data_ + size_;
   }
   void Grow(size_t n);
+  // Asked before each piece of a long value, which has at least `n` bytes. If it is false, the text
+  // stays too long.
+  bool Takes(size_t n) {
+    isCut_ |= size_ + n > most_;
+    return !isCut_;
+  }
 
   void AddEscaped(char c);
   void AddUntagged(const DocValue& value);
@@ -69,9 +77,11 @@ class CDCText {
 
   Arena* const arena_;
   size_t most_;
-  char* data_;
+  bool isCut_ = false;
+  char* data_ = nullptr;
+  std::unique_ptr<char[]> large_;  // owns the text unless that is small and in the arena
   size_t size_ = 0;
-  size_t limit_;
+  size_t limit_ = 0;
 };
 
 }  // namespace vexa::fs

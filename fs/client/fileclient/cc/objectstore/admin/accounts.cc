@@ -112,8 +112,9 @@ int RemoveVolumes(VexClient& client, const S3AccountRemoveInitResponse& begun, s
   std::set<std::string> seen;
   for (bool hasMore = true; hasMore;) {
     zuve::AeLookupVolumeListResponse page;
-    int err =
-        client.zuve().Call(zuve::AeLookupVolumeListProc, request, &page, {.retryAgain = true});
+    // Another node's old list would leave volumes without their account.
+    int err = client.zuve().Call(zuve::AeLookupVolumeListProc, request, &page,
+                                 {.needsMaster = true, .retryAgain = true});
     if (err) return Fail(why, Explain("AeVolume list", begun, err), err);
     bool isNew = false;
     for (const zuve::VolumeProperties& volume : page.volprops()) {

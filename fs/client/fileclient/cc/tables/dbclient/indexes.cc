@@ -121,20 +121,28 @@ int HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced, int64_t* est
   return 0;
 }
 
-int DBCheckTabletSyncStateRPC(Inode* table, const TabletBucketReplTimeRequest& request,
-                              TabletBucketReplTimeResponse* reply) {
-  const Fid tablet = request.tabletfid();
-  CallRoute route =
-      MasterFirst(TabletBucketReplTimeRequestProc, tablet, "TabletBucketReplTimeRequestProc");
+int TabletSyncStateOp::Prepare(VexClient& client) {
+  route = MasterFirst(TabletBucketReplTimeRequestProc, tablet_, "TabletBucketReplTimeRequestProc");
   route.staleIsAnswer = true;
-  route.file = table;
-  const int err = CallFileServer(*table->client(), route, request, reply);
+  route.file = table_;
+  auto& request = Messages<TabletBucketReplTimeRequest, TabletBucketReplTimeResponse>();
+  tablet_.CopyTo(request.mutable_tabletfid());
+  request.set_startkey(startKey_);
+  request.set_endkey(endKey_);
+  return client.AddCredentials(request.mutable_creds());
+}
+
+int TabletSyncStateOp::Finish(VexClient&, int err) {
   if (err && err != ESTALE && err != ERANGE) {
     TRACE(Client, ERROR,
           "DBCheckTabletSyncStateRPC failed for table %s, error = %s(%d), pfid %u.%u.%u",
-          table->name()->c_str(), STRERROR(err), err, tablet.cid, tablet.cinum, tablet.uniq);
+          table_->name()->c_str(), STRERROR(err), err, tablet_.cid, tablet_.cinum, tablet_.uniq);
   }
-  return err;
+  if (err) return err;
+  const auto& reply = Reply<TabletBucketReplTimeResponse>();
+  syncedTs = std::max<int64_t>(reply.timestamp(), 0);
+  hasAll = reply.replicacaughtup();
+  return 0;
 }
 
 }  // namespace vexa::fs

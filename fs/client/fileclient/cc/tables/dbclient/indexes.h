@@ -8,14 +8,13 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/common/mutex.h"
 
 namespace vexa::fs {
 
 class TableReplicaDesc;
 class TableReplicaListResponse;
-class TabletBucketReplTimeRequest;
-class TabletBucketReplTimeResponse;
 
 // The user of a list of indexes: a server may leave out indexes of fields that the user can't read.
 struct IndexListKey {
@@ -60,9 +59,27 @@ int GetTableIndices(Inode* table, TableReplicaListResponse* indexes);
 // Whether all indexes have the puts up to a time, in milliseconds. If not, `estWaitMs` says about
 // how long that takes.
 int HaveIndexesSynced(Inode* table, int64_t maxPutTs, bool* synced, int64_t* estWaitMs);
-// The same for a range of one tablet. The caller fills the request, with credentials. ESTALE and
-// ERANGE are returned at once: the tablet has moved or changed its range.
-int DBCheckTabletSyncStateRPC(Inode* table, const TabletBucketReplTimeRequest& request,
-                              TabletBucketReplTimeResponse* reply);
+
+// Up to which time all indexes have the puts into a range of one tablet. ESTALE and ERANGE are
+// returned at once: the tablet has moved or changed its range.
+class TabletSyncStateOp : public FileServerOp {
+ public:
+  // The table and the keys must outlive the calls.
+  TabletSyncStateOp(Inode* table, const Fid& tablet, const std::string& startKey,
+                    const std::string& endKey)
+      : table_(table), tablet_(tablet), startKey_(startKey), endKey_(endKey) {}
+
+  int64_t syncedTs = 0;  // in milliseconds
+  bool hasAll = false;
+
+ protected:
+  int Prepare(VexClient& client) override;
+  int Finish(VexClient& client, int err) override;
+
+ private:
+  Inode* const table_;
+  const Fid tablet_;
+  const std::string &startKey_, &endKey_;
+};
 
 }  // namespace vexa::fs

@@ -7,12 +7,10 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
-#include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
-#include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs {
 namespace {
@@ -126,15 +124,6 @@ void TabletSyncStateTracker::RunAfter(int64_t ms) {
   WorkerPool::RunAfter(ms, &step_);
 }
 
-int TabletSyncStateTracker::Ask(TabletBucketReplTimeResponse* reply) {
-  TabletBucketReplTimeRequest request;
-  tablet_->fid_.CopyTo(request.mutable_tabletfid());
-  request.set_startkey(startKey_);
-  request.set_endkey(endKey_);
-  if (const int err = table_->client()->AddCredentials(request.mutable_creds())) return err;
-  return DBCheckTabletSyncStateRPC(table_.get(), request, reply);
-}
-
 void TabletSyncStateTracker::CheckTabletSyncState() {
   {
     MutexLock lock(mtx_);
@@ -146,27 +135,36 @@ void TabletSyncStateTracker::CheckTabletSyncState() {
     parent_->reenqueueKeyRange(this);
     return End();
   }
-  TabletBucketReplTimeResponse reply;
-  const int err = Ask(&reply);
+  // There may be thousands of trackers, so none of them keeps a thread.
+  self_ = shared_from_this();
+  question_.emplace(table_.get(), tablet_->fid_, startKey_, endKey_);
+  const auto answered = [](void* arg, int err) {
+    const auto tracker = std::move(static_cast<TabletSyncStateTracker*>(arg)->self_);
+    tracker->Answered(err);
+  };
+  question_->Start(*table_->client(), answered, this);
+}
+
+void TabletSyncStateTracker::Answered(int err) {
   if (!err) tries_ = {};
   verdict_ = JudgeTabletReply(err, table_->client()->mountMode().IsHard(), clk::MonoMs(), &tries_);
   if (verdict_.step == TabletStep::kLookUp) {
     Table::Of(*table_).tablets().InvalidateTabletEntry(*tablet_);
   }
-  if (const int64_t pauseMs = TakeReply(err, reply)) {
+  if (const int64_t pauseMs = TakeReply(err)) {
     RunAfter(pauseMs);
   } else {
     End();
   }
 }
 
-int64_t TabletSyncStateTracker::TakeReply(int err, const TabletBucketReplTimeResponse& reply) {
+int64_t TabletSyncStateTracker::TakeReply(int err) {
   int64_t pauseMs = verdict_.delayMs;
   MutexLock lock(mtx_);
   err_ = err;
   if (!err) {
-    minReplTs_ = std::max<int64_t>(reply.timestamp(), 0);
-    replicaCaughtUp_ = reply.replicacaughtup();
+    minReplTs_ = question_->syncedTs;
+    replicaCaughtUp_ = question_->hasAll;
     if (!HasIndexes()) {
       pauseMs = waitIntervalMs_;
       waitIntervalMs_ = std::min(2 * waitIntervalMs_, kLongestPauseMs);
@@ -181,6 +179,7 @@ int64_t TabletSyncStateTracker::TakeReply(int err, const TabletBucketReplTimeRes
 void TabletSyncStateTracker::End() {
   // Must come first, because the client may close as soon as this isn't busy any more.
   IndexSyncTrackers::Of(*table_->client()).Remove(shared_from_this());
+  question_.reset();
   table_.reset();
   MutexLock lock(mtx_);
   if (!err_ && !HasIndexes()) err_ = ECANCELED;

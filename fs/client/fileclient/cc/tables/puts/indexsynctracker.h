@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
+#include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/mutex.h"
@@ -16,7 +17,6 @@
 namespace vexa::fs {
 
 class ApiCommonIndexSyncStateTracker;
-class TabletBucketReplTimeResponse;
 
 // Asks the tablet's server repeatedly, at first soon and later every five seconds, until the
 // indexes are up to date, the request fails, somebody aborts it, or the client closes. Any thread
@@ -60,9 +60,9 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
 
   void RunAfter(int64_t ms);
   void CheckTabletSyncState();
-  int Ask(TabletBucketReplTimeResponse* reply);
+  void Answered(int err);
   // Returns the pause before the next request; 0: the tracker has to end.
-  int64_t TakeReply(int err, const TabletBucketReplTimeResponse& reply);
+  int64_t TakeReply(int err);
   bool HasIndexes() const VEXA_REQUIRES(mtx_);
   // To be called by the thread that has set kBusy.
   void End();
@@ -77,8 +77,9 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
   InodeRef table_;         // null after the end
   TabletTries tries_;      // since the last good answer
   TabletVerdict verdict_;  // about the last answer
+  std::optional<TabletSyncStateOp> question_;
   GlobalDispatchWA step_;
-  std::shared_ptr<TabletSyncStateTracker> self_;  // keeps this alive for step_
+  std::shared_ptr<TabletSyncStateTracker> self_;  // keeps this alive for a pause or an answer
 
   Mutex mtx_;
   CondVar cv_;  // signals that it isn't busy any more

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
@@ -42,11 +43,11 @@ struct BufferedRow {
   int err = 0;               // its result
 };
 
-// A thread that waits for buffers. Lives on its stack.
+// A thread or an operation that waits for buffers.
 struct DbClntPutBufferWaiter {
   const bool forCallbacks;  // also waits for the callbacks of their rows
   int count = 0;            // how many buffers it waits for
-  CondVar cv = {};
+  WaitList wakeup = {};     // guarded by the table's lock
 };
 
 // The state of a buffer, and who may use it:

@@ -154,7 +154,7 @@ static bool HasToWait(const DbClntPutBuffer& buffer, const DbClntPutBufferWaiter
 void TablePutsImpl::StateChanged(DbClntPutBuffer* buffer) {
   std::erase_if(buffer->waiters, [buffer](DbClntPutBufferWaiter* waiter) {
     if (HasToWait(*buffer, *waiter)) return false;
-    if (--waiter->count == 0) waiter->cv.NotifyOne();
+    if (--waiter->count == 0) waiter->wakeup.WakeAll();
     return true;
   });
 }
@@ -166,15 +166,19 @@ void TablePutsImpl::Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter
 }
 
 void TablePutsImpl::WaitBehind(DbClntPutBufferWaiter* waiter) {
-  while (waiter->count > 0) waiter->cv.Wait(mtx_);
+  while (waiter->count > 0) waiter->wakeup.Wait(mtx_);
+}
+
+void TablePutsImpl::FlushAndAwaitAll(DbClntPutBufferWaiter* waiter) {
+  LeaveAll();
+  for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) Await(b, waiter);
+  for (DbClntPutBuffer* b = arrived_.Front(); b; b = arrived_.Next(b)) Await(b, waiter);
 }
 
 int TablePutsImpl::FlushPutBuffers() {
   DbClntPutBufferWaiter waiter{.forCallbacks = !RunsCallbacks::Here()};
   MutexLock lock(mtx_);
-  LeaveAll();
-  for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) Await(b, &waiter);
-  for (DbClntPutBuffer* b = arrived_.Front(); b; b = arrived_.Next(b)) Await(b, &waiter);
+  FlushAndAwaitAll(&waiter);
   WaitBehind(&waiter);
   return Table::Of(*inode_).flushError();
 }
@@ -206,6 +210,26 @@ int TablePutsImpl::FlushPutBuffers(uint64_t streamId) {
 void TablePutsImpl::StartFlush() {
   MutexLock lock(mtx_);
   LeaveAll();
+}
+
+bool TablePutsImpl::StartFlush(DispatchCallback cb, void* arg) {
+  struct FlushWA {
+    const DispatchCallback cb;
+    void* const arg;
+    DbClntPutBufferWaiter waiter{.forCallbacks = false};
+    WaiterWA link = {};
+  };
+  std::unique_ptr<FlushWA> wa(new FlushWA{cb, arg});
+  MutexLock lock(mtx_);
+  FlushAndAwaitAll(&wa->waiter);
+  if (wa->waiter.count == 0) return false;
+  const auto arrived = [](void* flush, int) {
+    const std::unique_ptr<FlushWA> done(static_cast<FlushWA*>(flush));
+    done->cb(done->arg, 0);
+  };
+  wa->waiter.wakeup.Add(&wa->link, arrived, wa.get());
+  wa.release();
+  return true;
 }
 
 // ---- Batches

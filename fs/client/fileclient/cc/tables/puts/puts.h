@@ -67,6 +67,9 @@ class TablePuts : public TableExtension {
   virtual int FlushPutBuffers(uint64_t streamId) = 0;
   // Starts to flush all buffers without waiting.
   virtual void StartFlush() = 0;
+  // The same. `cb` gets 0, on the calling thread's queue, when all rows have arrived; their own
+  // callbacks may come later. False, and no callback, when they already have.
+  virtual bool StartFlush(DispatchCallback cb, void* arg) = 0;
   // Flushes the buffers of one call. With `shouldBlock`, waits for them and returns the first error
   // of the call's rows.
   virtual int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) = 0;

@@ -37,6 +37,7 @@ class TablePutsImpl final : public TablePuts {
   void FlushRange(const StringRef& key) override;
   int FlushPutBuffers(uint64_t streamId) override;
   void StartFlush() override;
+  bool StartFlush(DispatchCallback cb, void* arg) override;
   int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) override;
 
   // Flushes the buffers created before that time.
@@ -97,6 +98,7 @@ class TablePutsImpl final : public TablePuts {
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
   static void Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter);
+  void FlushAndAwaitAll(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
   void WaitBehind(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
   // Empties the batch. Nobody will ask for the results of its rows any more.
   static void GiveUp(PutBatch* batch);

@@ -31,6 +31,12 @@ static uint64_t NewClientId() {
   return ScanaheadClientId | (number.fetch_add(1, std::memory_order_relaxed) & 0xffff);
 }
 
+// There may be thousands of scans that need the schema.
+static ContainerLanes& SchemaLanes() {
+  static auto& lanes = *new ContainerLanes(8);
+  return lanes;
+}
+
 ScanFetch::ScanFetch(Inode* table, const ScanArgs& args)
     : table_(InodeRef::Share(table)),
       follower_(args.follower),
@@ -78,21 +84,23 @@ void ScanFetch::Run(int) {
   isSchemaOld_ = false;
   tries_ = {};
   verdict_ = {};
-  Table& table = Table::Of(*table_);
-  schema_ = table.schema().Get();
-  shouldFlush_ = shouldFlush_ && table.putsIfAny();
-  if (!schema_ || shouldFlush_) {
-    DoWaiting<&ScanFetch::LookUp>([this] { return GetReady(); });
-  } else {
-    LookUp(0);
+  TablePuts* const puts = shouldFlush_ ? Table::Of(*table_).putsIfAny() : nullptr;
+  shouldFlush_ = false;
+  if (puts && waits()) {
+    puts->FlushPutBuffers();
+  } else if (puts && puts->StartFlush(Next<&ScanFetch::Flushed>(), this)) {
+    return;
   }
+  Flushed(0);
 }
 
 // Ignores errors of the flush: they are reported to the callers that put the rows.
-int ScanFetch::GetReady() {
+void ScanFetch::Flushed(int) {
   Table& table = Table::Of(*table_);
-  if (std::exchange(shouldFlush_, false)) table.puts().FlushPutBuffers();
-  return GetSchema(&table, &schema_);
+  schema_ = table.schema().Get();
+  if (schema_) return LookUp(0);
+  DoWaitingIn<&ScanFetch::LookUp>(&SchemaLanes(), table_->primaryFid().cid,
+                                  [this, &table] { return GetSchema(&table, &schema_); });
 }
 
 bool ScanFetch::IsTooOld(const TabletEntry& tablet) const {
@@ -252,7 +260,8 @@ void ScanFetch::End() {
 void ScanFetch::Finish(int err) {
   if (!isSchemaOld_) return Complete(err);
   result_ = err;
-  DoWaiting<&ScanFetch::Refreshed>([this] { return Table::Of(*table_).schema().UpdateSchema(); });
+  DoWaitingIn<&ScanFetch::Refreshed>(&SchemaLanes(), table_->primaryFid().cid,
+                                     [this] { return Table::Of(*table_).schema().UpdateSchema(); });
 }
 
 // Ignores the refresh's error: whoever misses a family will ask the server for it.

@@ -63,7 +63,7 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   friend AsyncOp;
 
   void Run(int);
-  int GetReady();
+  void Flushed(int);
   void LookUp(int err);
   void LookedUp(int err);
   void Ask();

@@ -353,6 +353,18 @@ public class FileModel extends Thread {
     files.close();
   }
 
+  // Who appends to another user's file has to be allowed to write, but not to read.
+  static void mayAppend(Files root, FileModel user) {
+    String box = "/model/box";
+    root.natives.closeFile(root.client, root.natives.create(root.client, box, 0, 0622, true, false,
+        false, (short) 1, 0, true, root.error, null), true);
+    user.step = "append";
+    user.same(user.files.create(SECRET, true, false) == 0 ? user.files.err() : 0, EACCES);
+    long file = user.files.create(box, true, false);
+    user.same(user.files.err(), EEXIST);
+    user.same(user.files.natives.closeFile(root.client, file, true), 0);
+  }
+
   public static void main(String[] args) throws Exception {
     FileCalls.load(args[0], Integer.parseInt(args[1]));
     long client = FileCalls.open("local", new ClientInitParams(), new ErrorValue());
@@ -370,6 +382,7 @@ public class FileModel extends Thread {
       users[i] = new FileModel(client, i, Long.parseLong(args[2]), Integer.parseInt(args[3]));
     }
     for (FileModel user : users) user.same(user.files.mkdirs(user.home), 0);
+    mayAppend(root, users[0]);
     for (FileModel user : users) user.start();
     boolean ok = true;
     for (FileModel user : users) {
