@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cerrno>
 #include <deque>
+#include <filesystem>
 #include <map>
 #include <string>
 #include <thread>
@@ -24,6 +25,7 @@
 #include "fs/common/ondrel/messagerow.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/zuve_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
 #include "tests/support/storedmessages.h"
@@ -94,6 +96,61 @@ class ProducerTest : public StreamClientTest {
   }
   int64_t numCounted_ = 0;  // messages according to the keys of their rows
 };
+
+// A server is busy and then doesn't answer any more. (Before the tests in which masters change.)
+TEST_F(ProducerTest, AnAbsentServerHurtsOnlyItsPartitions) {
+  constexpr int kFeeds = 900;
+  CreateStream(name_, kFeeds);
+  OndrelConfig config;
+  config.bufferMaxMillis_ = 5;
+  OndrelProducer* const producer = Open(config);
+  std::deque<OndrelTopicFeed> feeds;
+  std::deque<Sent> records;
+  std::vector<OndrelTopicFeed*> others;
+  const InodeRef table = TableTest::Open();
+  const std::string absent = ":" + std::to_string(cluster_->Port("fs1"));
+  for (int i = 0; i < kFeeds; ++i) {
+    feeds.emplace_back(path_, "t", i, false);
+    char key[16];
+    snprintf(key, sizeof key, "\3p%03x:", i);
+    TabletRef tablet;
+    ASSERT_EQ(Table::Of(*table).tablets().GetTabletEntry(StringRef(key), &tablet), 0);
+    const auto* const master = client_->cidCache().GetBinding(tablet->fid_.cid, true).binding;
+    if (!master->GetPeerSockAddr().ends_with(absent)) others.push_back(&feeds.back());
+  }
+  ASSERT_GT(others.size(), 0u);
+  ASSERT_LT(others.size(), size_t{kFeeds} - 100);
+
+  const auto numThreads = [] {
+    const std::filesystem::directory_iterator threads("/proc/self/task");
+    return std::distance(begin(threads), end(threads));
+  };
+  EXPECT_EQ(records.emplace_back(&feeds[0], "k", "0").Send(producer), 0);  // finds the topic
+  EXPECT_EQ(producer->Flush(), 0);
+  const auto before = numThreads();
+  cluster_->Order("rows 11 " + std::to_string(kFeeds) + " 0");
+  cluster_->Log();
+  for (OndrelTopicFeed& feed : feeds) {
+    EXPECT_EQ(records.emplace_back(&feed, "k", "1").Send(producer), 0);
+  }
+  ASSERT_TRUE(cluster_->AwaitRequests(kFeeds, DBServerProgramId, PutProc));
+  cluster_->Inject({.server = "fs1", .times = -1, .holdMs = 600'000});
+  for (int round = 0; round < 5; ++round) {
+    const size_t first = records.size();
+    for (OndrelTopicFeed* const feed : others) {
+      EXPECT_EQ(records.emplace_back(feed, "k", "2").Send(producer), 0);
+    }
+    EXPECT_TRUE(Eventually([&] {
+      return std::all_of(records.begin() + static_cast<ptrdiff_t>(first), records.end(),
+                         [](const Sent& sent) { return sent.numCalls == 1; });
+    }));
+    EXPECT_LT(numThreads(), before + 150);
+  }
+  cluster_->Heal();
+  EXPECT_EQ(producer->Close(), 0);
+  for (const Sent& sent : records) EXPECT_EQ(sent.err, 0);
+  ExpectStored(records, kFeeds);
+}
 
 TEST_F(ProducerTest, CallbacksSendIntoATinyPool) {
   constexpr int kThreads = 4, kRecords = 300;

@@ -30,8 +30,8 @@ TEST(ClientThreads, PassesUntilTheClientCloses) {
   std::atomic<int> passes = 0, others = 0;
   {
     VexClient client({.clusterName = "c"});
-    EXPECT_EQ(client.threads().StartPeriodic("a", 600, [&] { ++passes; }), 0);
-    EXPECT_EQ(client.threads().StartPeriodic("a", 1, [&] { ++others; }), 0);  // runs already
+    client.threads().StartPeriodic("a", 600, [&] { ++passes; });
+    client.threads().StartPeriodic("a", 1, [&] { ++others; });  // runs already
     for (int n = 1; n < 5; ++n) {
       ASSERT_TRUE(test::Eventually([&] {
         time.Advance(10'000);

@@ -3,13 +3,21 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <future>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/client_threads.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/proto/common.pb.h"
+#include "tests/support/clienttest.h"
 
 namespace vexa::fs {
 namespace {
@@ -35,7 +43,8 @@ struct Gate {
 
 class TestBuffer : public WriteBuffer {
  public:
-  explicit TestBuffer(Gate* gate) : gate_(gate) {}
+  explicit TestBuffer(Gate* gate, Target target = {}) : gate_(gate), target_(target) {}
+  Target FindTarget() override { return target_; }
   int FlushWrite(JniEnvSlot) override {
     EXPECT_TRUE(WriteQueue::OnFlusher());
     EXPECT_FALSE(AsyncTaskExecutor::MayBlockHere());
@@ -57,6 +66,7 @@ class TestBuffer : public WriteBuffer {
 
  private:
   Gate* const gate_;
+  const Target target_;
 };
 
 TEST(WriteQueue, SlowsWritersDownButNotJobs) {
@@ -90,6 +100,70 @@ TEST(WriteQueue, SlowsWritersDownButNotJobs) {
   jobs.back().get_future().wait();
   gate.Await(&Gate::freed, kFlushers + WriteQueue::kFull + 1);
   EXPECT_FALSE(g_WriteQueue.IsFull());
+}
+
+// The system refuses threads for a while.
+TEST(WriteQueue, ThreadsAreAskedForAgain) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has no threads yet
+  const auto run = [] {
+    alarm(60);
+    if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // limits don't apply to root
+    rlimit before;
+    getrlimit(RLIMIT_NPROC, &before);
+    std::thread allow([&] {
+      usleep(300'000);
+      setrlimit(RLIMIT_NPROC, &before);
+    });
+    const rlimit none = {1, before.rlim_max};
+    if (setrlimit(RLIMIT_NPROC, &none) != 0) _exit(2);
+    VexClient client({.clusterName = "c"});
+    std::promise<void> ran;
+    client.threads().StartPeriodic("a", 600, [&] { ran.set_value(); });
+    Gate gate;
+    gate.Open();
+    g_WriteQueue.Enq(new TestBuffer(&gate));
+    ran.get_future().wait();
+    gate.Await(&Gate::freed, 1);
+    allow.join();
+    _exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+
+using WriteQueueLanes = test::ClientTest;
+
+// However many containers it has, and however many buffers wait for them.
+TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
+  constexpr uint32_t kFirst = 900'000, kContainers = 500, kBuffers = 4;
+  constexpr int kMostFlushes = 64;
+  Server server;
+  server.add_ips()->set_host(0x7F000001);
+  for (uint32_t i = 0; i < kContainers + 10; ++i) {
+    server.mutable_ips(0)->set_port(i < kContainers ? 1 : 2);
+    client_->cidCache().AddEntryForCid(kFirst + i, server);
+  }
+  Gate absent, open;
+  open.Open();
+  int answered = 0;
+  const auto others = [&] {
+    for (uint32_t i = 0; i < 1000; ++i) {
+      g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kContainers + i % 10}));
+      g_WriteQueue.Wait();
+    }
+    open.Await(&Gate::freed, answered += 1000);
+  };
+  for (uint32_t i = 0; i < kContainers * kBuffers; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&absent, {client_, kFirst + i % kContainers}));
+  }
+  others();
+  EXPECT_FALSE(g_WriteQueue.IsFull());
+  others();
+  {
+    MutexLock lock(absent.mtx);
+    EXPECT_LE(absent.flushing, kMostFlushes);
+  }
+  absent.Open();
+  absent.Await(&Gate::freed, kContainers * kBuffers);
 }
 
 }  // namespace

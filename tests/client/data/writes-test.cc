@@ -26,11 +26,14 @@
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -224,6 +227,44 @@ TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
     stream.closeFile(true);
   }
   EXPECT_EQ(offsets, (std::vector<uint64_t>{0, 1 << 20, 4096}));
+}
+
+// The writers of other files don't notice that a server doesn't answer.
+TEST_F(WritesTest, AnAbsentServerHurtsOnlyItsOwnFiles) {
+  std::vector<InodeRef> absent, others;
+  while (absent.size() < 30 || others.empty()) {
+    const InodeRef file = test::NewFile(*client_, {.dataInPrimaryFid = false});
+    ChunkFid chunk;
+    ASSERT_EQ(client_->fidmap().GetFidForOffset(file.get(), 0, true, &chunk, nullptr), 0);
+    const auto master = client_->cidCache().GetBinding(chunk.fid.cid, true).binding;
+    const bool isAbsent =
+        master->GetPeerSockAddr().ends_with(":" + std::to_string(cluster_->Port("fs1")));
+    (isAbsent ? absent : others).push_back(file);
+  }
+  cluster_->Inject({.server = "fs1", .times = -1, .holdMs = 600'000});
+  const auto write = [](const InodeRef& file, uint64_t at) {
+    iovec text = {const_cast<char*>("text"), 4};
+    return file->writes().WriteBuffered({.startOff = at, .iov = &text, .numIov = 1, .length = 4});
+  };
+  for (const InodeRef& file : absent) {
+    EXPECT_EQ(write(file, 0), 4);
+    file->writes().FlushBuffersNoWait();
+  }
+  std::atomic<int> written{0};
+  std::thread writer([&] {
+    for (; written < 500; ++written) {
+      const InodeRef& file = others[static_cast<size_t>(written) % others.size()];
+      EXPECT_EQ(write(file, 4 * static_cast<uint64_t>(written)), 4);
+      EXPECT_EQ(file->writes().FlushBuffers(), 0);
+    }
+  });
+  EXPECT_TRUE(test::Eventually([&] { return written == 500; }));
+  cluster_->Heal();
+  writer.join();
+  for (const InodeRef& file : absent) {
+    EXPECT_EQ(file->writes().FlushBuffers(), 0);
+    EXPECT_EQ(Content(file), "text");
+  }
 }
 
 TEST_F(WritesTest, FailureReachesAllWhoDepend) {

@@ -5,6 +5,8 @@
 
 #include <atomic>
 #include <cerrno>
+#include <filesystem>
+#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -12,8 +14,11 @@
 #include <string>
 #include <thread>
 
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/api_common/row_writer.h"
@@ -25,6 +30,7 @@
 #include "fs/common/clock.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 #include "tests/support/storedrows.h"
@@ -81,14 +87,14 @@ using Model = std::map<string, string>;
 class PutsTest : public test::ClientTest {
  protected:
   void SetUp() override { Create({}); }
-  void Create(const TableAttr& attr) {
+  void Create(const TableAttr& attr, const std::vector<StringRef>& splitKeys = {}) {
     static int number = 0;
     name_ = "puts" + std::to_string(++number);
     Fid fid;
     ASSERT_EQ(
-        CreateTableRPC(
+        CreatePreSplitTableRPC(
             *client_, {.name = name_, .parent = client_->GetRootFid(), .mode = 0777, .attr = &attr},
-            &fid, nullptr),
+            splitKeys, &fid),
         0);
     ColumnFamilyAttr family;
     family.mutable_schfamily()->set_maxversions(1);
@@ -138,6 +144,53 @@ class PutsTest : public test::ClientTest {
   InodeRef table_;
   std::map<string, int64_t> times_;  // of what is stored
 };
+
+static size_t NumThreads() {
+  const std::filesystem::directory_iterator threads("/proc/self/task");
+  return static_cast<size_t>(std::distance(begin(threads), end(threads)));
+}
+
+// A server is busy and then doesn't answer any more. Neither keeps a thread for each tablet, nor
+// stops rows for another server. (Before the tests in which masters change.)
+TEST_F(PutsTest, AbsentServersKeepFewThreads) {
+  constexpr int kTablets = 900;
+  std::vector<string> keys;
+  for (int i = 0; i < kTablets; ++i) keys.push_back(std::to_string(1000 + i));
+  Create({}, {keys.begin(), keys.end()});
+  const string absent = ":" + std::to_string(cluster_->Port("fs1"));
+  std::vector<string> others;
+  Model model;
+  for (const string& key : keys) {
+    TabletRef tablet;
+    ASSERT_EQ(Table::Of(*table_).tablets().GetTabletEntry(key, &tablet), 0);
+    const auto* const master = client_->cidCache().GetBinding(tablet->fid_.cid, true).binding;
+    if (!master->GetPeerSockAddr().ends_with(absent)) others.push_back(key);
+  }
+  ASSERT_GT(others.size(), 0u);
+  ASSERT_LT(others.size(), keys.size() - 100);
+
+  const size_t before = NumThreads();
+  cluster_->Order("rows 11 " + std::to_string(kTablets) + " 0");
+  cluster_->Log();
+  for (const string& key : keys) EXPECT_EQ(Put(key, model[key] = "1"), 0);
+  puts().StartFlush();
+  ASSERT_TRUE(cluster_->AwaitRequests(kTablets, DBServerProgramId, PutProc));
+  cluster_->Inject({.server = "fs1", .times = -1, .holdMs = 600'000});
+  std::atomic<size_t> most{0}, numPut{0};
+  std::thread putter([&] {
+    for (const string& key : others) {
+      EXPECT_EQ(PutNow(key, model[key] = "2"), 0);
+      most = std::max(most.load(), NumThreads());
+      ++numPut;
+    }
+  });
+  EXPECT_TRUE(Eventually([&] { return numPut == others.size(); }));
+  EXPECT_LT(most, before + 150);
+  cluster_->Heal();
+  putter.join();
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(Stored(), model);
+}
 
 TEST_F(PutsTest, WhatWasPutLastStays) {
   clientInitParams->dbPutBufSize = 2000;  // many buffers
@@ -372,6 +425,56 @@ TEST_F(PutsTest, OnlyRowsOfTheSameKeyWait) {
   EXPECT_EQ(puts().FlushPutBuffers(), 0);
   EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 4u);
   EXPECT_EQ(Stored(), (Model{{"a", "new"}, {"b", "1"}, {"x", "1"}}));
+}
+
+// Another client has added a family, and the server that would describe it doesn't answer.
+TEST_F(PutsTest, RowsDontWaitForTheNewSchema) {
+  const uint64_t version = Table::Of(*table_).schema().version();
+  int err = 0;
+  const std::unique_ptr<VexClient> other = VexClient::GetClient(client_->options(), &err);
+  ASSERT_TRUE(other);
+  ASSERT_EQ(CreateColumnFamily(*other, table_->primaryFid(), "g", {}, nullptr), 0);
+  ASSERT_EQ(Table::Of(*table_).schema().version(), version);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = ColumnFamilyScanProc,
+                    .times = -1,
+                    .holdMs = 600'000});
+  std::atomic<int> calls{0};
+  for (int i = 0; i < 20; ++i) {
+    const auto done = [&](int err) { calls += err == 0; };
+    ASSERT_EQ(Put(new TestPut("k", std::to_string(i), TYPE_PUT_ROW_ASYNC, done)), 0);
+    puts().StartFlush();
+  }
+  EXPECT_TRUE(Eventually([&] { return calls == 20; }));
+  cluster_->Heal();
+  EXPECT_TRUE(Eventually([&] { return Table::Of(*table_).schema().version() > version; }));
+}
+
+// Otherwise a program whose callbacks hang could put rows without end. Callbacks themselves never
+// wait for that memory.
+TEST_F(PutsTest, RowsTakeMemoryUntilTheirCallbacksHaveRun) {
+  clientInitParams->dbPutThresholdMB = 1;
+  std::promise<void> gate;
+  const auto open = gate.get_future().share();
+  const string value(100'000, 'v');
+  const auto done = [&](int) {
+    open.wait();
+    EXPECT_EQ(PutNow("other", value), 0);
+  };
+  for (int i = 0; i < 11; ++i) {
+    ASSERT_EQ(Put(new TestPut(std::to_string(i), value, TYPE_PUT_ROW_ASYNC, done)), 0);
+    puts().StartFlush();
+  }
+  {
+    const RunsCallbacks here;  // doesn't wait for callbacks
+    EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  }
+  auto next = std::make_unique<TestPut>("next", value, TYPE_PUT_ROW);
+  EXPECT_FALSE(puts().TryPutRow(next.get(), next->getRowSize(), nullptr));
+  gate.set_value();
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_TRUE(puts().TryPutRow(next.get(), next->getRowSize(), nullptr));
+  next.release();
 }
 
 TEST_F(PutsTest, OldRowsLeaveByThemselves) {

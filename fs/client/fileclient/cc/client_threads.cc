@@ -10,16 +10,18 @@
 #include "fs/common/gtrace.h"
 #include "fs/common/thread.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
 constexpr int64_t kRetryRdmaMs = 3600'000;
 
-int ClientThreads::StartPeriodic(const std::string& name, int periodSec,
-                                 std::function<void()> pass) {
+void ClientThreads::StartPeriodic(const std::string& name, int periodSec,
+                                  std::function<void()> pass) {
   MutexLock lock(mtx_);
-  if (stopping_ || !running_.insert(name).second) return 0;
-  const int err = StartThread(name.c_str(), [this, name, periodSec, pass = std::move(pass)] {
+  if (stopping_ || !running_.insert(name).second) return;
+  lock.Unlock();
+  const auto body = [this, name, periodSec, pass = std::move(pass)] {
     MutexLock lock(mtx_);
     while (!stopping_) {
       lock.Unlock();
@@ -31,12 +33,11 @@ int ClientThreads::StartPeriodic(const std::string& name, int periodSec,
     }
     running_.erase(name);
     stopped_.NotifyAll();
-  });
-  if (err) {
-    running_.erase(name);
+  };
+  if (const int err = StartThread(name.c_str(), body)) {
     TRACE(Client, ERROR, "Thread %s start failed (%d)", name.c_str(), err);
+    WorkerPool::Run(body);  // it asks for a thread again and again
   }
-  return err;
 }
 
 void ClientThreads::StopAll() {

@@ -19,9 +19,9 @@ class ClientThreads {
 
   void StartMonitorThread();
 
-  // Runs `pass` at once and then every `periodSec` seconds until the client closes. Does nothing if
-  // a thread with that name already runs. 0 or an errno.
-  int StartPeriodic(const std::string& name, int periodSec, std::function<void()> pass);
+  // Runs `pass` at once, or as soon as the system allows a thread, and then every `periodSec`
+  // seconds until the client closes. Does nothing if a thread with that name already runs.
+  void StartPeriodic(const std::string& name, int periodSec, std::function<void()> pass);
 
   // Ends all threads and waits for them; none can be started afterwards. The client calls it before
   // it destroys anything.

@@ -60,6 +60,7 @@ class VexClntWriteBuffer : public WriteBuffer {
   // How many are in use in the process.
   static int NumUsed();
 
+  Target FindTarget() override { return {inode_->client(), fid_.cid}; }
   // Sends the data, after ESTALE once more with the chunk's new id, and reports to InodeWrites.
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;

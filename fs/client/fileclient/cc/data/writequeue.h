@@ -1,13 +1,20 @@
 // Sends written data: a few threads take turns to flush files, table puts and stream records.
+//
+// A server that doesn't answer keeps the threads that wait for it, and others take their places.
+// Further buffers for it wait in its lane without a thread, and those for other servers go on.
 #pragma once
 
 #include <atomic>
-#include <functional>
-#include <memory>
+#include <compare>
+#include <cstdint>
+#include <map>
 
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/servers/server_table.h"
 #include "fs/common/idlethreads.h"
+#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
+#include "fs/common/workarea.h"
 
 struct JNIEnv_;
 
@@ -22,14 +29,22 @@ class WriteBuffer {
  public:
   virtual ~WriteBuffer() = default;
 
+  // The container whose master FlushWrite will ask. Without a client, none is known or needed.
+  struct Target {
+    VexClient* client = nullptr;
+    uint32_t cid = 0;
+  };
+  // Runs on a flusher before FlushWrite, again after each wait, because the data may have to go
+  // elsewhere by then.
+  virtual Target FindTarget() { return {}; }
   // Sends the data; runs on a flusher. 0 or an errno, which the queue only traces.
   virtual int FlushWrite(JniEnvSlot env) = 0;
-  // The queue is done with it and won't touch it again.
+  // The queue is done with it and won't touch it again, unless this queues it again.
   virtual void Free(JniEnvSlot env) = 0;
 
  private:
   friend class WriteQueue;
-  WriteBuffer* nextbuf_ = nullptr;
+  GlobalDispatchWA link_;
 };
 
 // One for the process. Any thread may call it.
@@ -37,11 +52,16 @@ class WriteQueue {
  public:
   static constexpr int kFull = 1000;
 
-  // The most flushers; they start when there is work for them. Only the first call has an effect.
+  // The most flushers, apart from those that wait for a slow server; they start when there is work
+  // for them. Only the first call has an effect.
   void Init(int numThreads);
 
-  // Never blocks. True when the queue is full: call Wait before queueing more.
+  // True when the queue is full: call Wait before queueing more. Never blocks, unless the system
+  // allows the process no thread at all.
   bool Enq(WriteBuffer* buffer);
+  // Queues it after a pause.
+  void EnqAfter(int64_t ms, WriteBuffer* buffer);
+  // Buffers in lanes don't count.
   bool IsFull() const { return numQueued_.load(std::memory_order_relaxed) > kFull; }
   // Waits until it isn't full. Returns at once on a flusher, which would wait for itself.
   void Wait();
@@ -51,17 +71,59 @@ class WriteQueue {
   static bool OnFlusher();
 
  private:
-  void Flusher();
+  // Each container has a lane at its server, and so has the server itself: container 0.
+  struct Place {
+    const VexClient* client = nullptr;
+    ServerIdx server = 0;  // 0: unknown
+    uint32_t cid = 0;
+    auto operator<=>(const Place&) const = default;
+
+    Place ofServer() const { return {client, server, 0}; }
+  };
+  struct Lane {
+    int running = 0;
+    int64_t answeredMs = 0;  // when a flush last ended
+    StepList waiting;
+  };
+  struct Flusher {
+    int64_t beganMs = 0;      // its present buffer; 0: none
+    bool isReplaced = false;  // it has waited for long, so another may have been started
+    ListLink<Flusher> link;
+  };
+
+  void Flush();  // the flushers' body
+  bool HasWork() const VEXA_REQUIRES(qMtx_) { return !released_.Empty() || !queue_.Empty(); }
+  WriteBuffer* Take() VEXA_REQUIRES(qMtx_);
+  // Finds a thread for the next buffer, if there is one, and releases the lock.
+  void Serve() VEXA_RELEASE(qMtx_);
+  // Runs every 100 ms while buffers wait.
+  void Watch();
+
+  static Place Find(WriteBuffer* buffer);
+  // False when the buffer has to wait in a lane.
+  bool Enter(const Place& place, WriteBuffer* buffer) VEXA_REQUIRES(qMtx_);
+  void Leave(const Place& place) VEXA_REQUIRES(qMtx_);
+  // How many more flushes the lane may have.
+  int Room(const Place& place, const Lane& lane) const VEXA_REQUIRES(qMtx_);
+  // Queues as many of the waiting buffers again.
+  void Release(const Place& place) VEXA_REQUIRES(qMtx_);
 
   Mutex qMtx_;  // innermost
   CondVar qfullCond_;
-  WriteBuffer* qHead_ VEXA_GUARDED_BY(qMtx_) = nullptr;
-  WriteBuffer* qTail_ VEXA_GUARDED_BY(qMtx_) = nullptr;
-  std::atomic<int> numQueued_{0};  // changed under the lock
+  StepList queue_ VEXA_GUARDED_BY(qMtx_);
+  std::atomic<int> numQueued_{0};             // in queue_; changed under the lock
+  StepList released_ VEXA_GUARDED_BY(qMtx_);  // buffers that were in lanes
   int maxThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
-  int numThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
+  int numThreads_ VEXA_GUARDED_BY(qMtx_) = 0;  // without replaced ones
   IdleThreads threadAvail_;
   int qfullWaiters_ VEXA_GUARDED_BY(qMtx_) = 0;
+
+  LinkedList<Flusher, &Flusher::link> flushers_ VEXA_GUARDED_BY(qMtx_);
+  std::map<Place, Lane> lanes_ VEXA_GUARDED_BY(qMtx_);  // those with flushes or buffers
+  int numWaiting_ VEXA_GUARDED_BY(qMtx_) = 0;           // buffers in lanes
+  int64_t emptiedMs_ VEXA_GUARDED_BY(qMtx_) = 0;        // when all lanes were last emptied
+  GlobalDispatchWA watch_;
+  bool watching_ VEXA_GUARDED_BY(qMtx_) = false;
 };
 extern WriteQueue& g_WriteQueue;
 

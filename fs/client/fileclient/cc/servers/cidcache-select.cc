@@ -253,6 +253,14 @@ ServerChoice CidCache::TryGetBinding(uint32_t cid, bool isUpdate) {
   return server ? BindingAt(server, cid) : ServerChoice{.err = EINPROGRESS};
 }
 
+ServerIdx CidCache::MasterOf(uint32_t cid) {
+  cid = ServedAs(cid);
+  if (const ServerIdx server = quick_.Find(cid, clk::MonoMs()).forUpdates) return server;
+  MutexLock lock(cidMtx_);
+  CidCacheEntry* const entry = Find(cid);
+  return entry ? entry->state.master.server : 0;
+}
+
 const std::vector<RpcBinding*>* CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* err) {
   const ServerChoice choice = GetBinding(cid, isUpdate);
   *err = choice.err;

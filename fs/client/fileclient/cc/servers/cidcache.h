@@ -95,6 +95,9 @@ class CidCache {
   // The same without waiting: err is EINPROGRESS when GetBinding would have to ask the ZUVE or
   // report a server. For scheduler queues, which then call GetBinding on a worker.
   ServerChoice TryGetBinding(uint32_t cid, bool isUpdate);
+  // The container's master as far as it is known, even if it is marked down; 0: unknown. Never
+  // waits.
+  ServerIdx MasterOf(uint32_t cid);
   // A certain replica, by its position in the ZUVE's list. Blocks.
   ServerChoice GetReplica(uint32_t cid, int position);
   // The tiering gateway with that id among those of the container's servers. When there is none,

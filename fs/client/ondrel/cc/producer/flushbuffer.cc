@@ -18,7 +18,6 @@
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/messagerow.h"
 #include "fs/common/tracepoint.h"
-#include "fs/common/workerpool.h"
 #include "fs/common/xorcrc32.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/ondrel.pb.h"
@@ -93,26 +92,26 @@ OndrelFlushBuffer::~OndrelFlushBuffer() {
   for (ProducerRecordBatch* b = batches_; b;) delete std::exchange(b, b->next_);
 }
 
+WriteBuffer::Target OndrelFlushBuffer::FindTarget() {
+  if (err_ == 0 && rows_.empty()) err_ = Prepare();
+  if (err_ || unsent_.empty()) return {};
+  key_ = MakeKey();
+  // The cached one may be newer.
+  const TabletRef known = Table::Of(*stream_->inode_).tablets().Find(key_);
+  if (known || (tablet_ && !tablet_->Holds(key_))) tablet_ = known;
+  return {stream_->vexclient_.get(), (tablet_ ? tablet_->fid_ : stream_->fid()).cid};
+}
+
 int OndrelFlushBuffer::FlushWrite(JniEnvSlot) {
   pauseMs_ = Send();
   return err_;
 }
 
 // Called when the write queue doesn't use it any more.
-void OndrelFlushBuffer::Free(JniEnvSlot) { GoOn(pauseMs_); }
-
-void OndrelFlushBuffer::GoOn(int64_t pauseMs) {
-  if (pauseMs == 0) {
-    arena_.FreeMem();  // on this thread, which can reuse the memory for its next flush
-    AsyncTaskExecutor::Run([this] { RunCallbacks(); });
-    return;
-  }
-  afterPause_.arg = this;
-  afterPause_.cb = [](void* arg, int) {
-    auto* const flush = static_cast<OndrelFlushBuffer*>(arg);
-    flush->GoOn(flush->Send());
-  };
-  WorkerPool::RunAfter(pauseMs, &afterPause_);
+void OndrelFlushBuffer::Free(JniEnvSlot) {
+  if (pauseMs_ != kDone) return g_WriteQueue.EnqAfter(pauseMs_, this);
+  arena_.FreeMem();  // on this thread, which can reuse the memory for its next flush
+  AsyncTaskExecutor::Run([this] { RunCallbacks(); });
 }
 
 void OndrelFlushBuffer::FailRest(int err) {
@@ -225,53 +224,52 @@ std::string OndrelFlushBuffer::MakeKey() const {
 // ---- Sending
 
 int64_t OndrelFlushBuffer::Send() {
-  if (err_ == 0 && rows_.empty()) err_ = Prepare();
   if (err_) {
     if (err_ == ESTALE)
       buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
     FailRest(err_);
-    return 0;
+    return kDone;
   }
-  if (unsent_.empty()) return 0;
+  if (unsent_.empty()) return kDone;
   const ActAs user(stream_->user_);
-  const std::string key = MakeKey();
-  TabletRef tablet;
-  int err = Table::Of(*stream_->inode_).tablets().GetTabletEntry(key, &tablet);
-  if (err) {
+  int err = 0;
+  if (!tablet_) {
+    // Its server may be another one, so the buffer has to go there through the queue.
+    err = Table::Of(*stream_->inode_).tablets().GetTabletEntry(key_, &tablet_);
+    if (err == 0) return 0;
     TRACE(Ondrel, ERROR, "GetTabletEntry in OndrelFlushBuffer constructor failed: %d, topic %s",
           err, buffer_->target().topicFullName.c_str());
-  } else if (why_.IsFinal(staleTablet_, tablet->fid_)) {
+  } else if (why_.IsFinal(staleTablet_, tablet_->fid_)) {
     err = why_.error;
   }
-  if (err == 0) return SendRows(key, *tablet);
+  if (err == 0) return SendRows();
   // The stream may be gone, or another one may have its name.
   if (IsStreamGone(err)) {
     buffer_->producer().CloseStream(stream_, ESTALE);
     buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
   }
   FailRest(err);
-  return 0;
+  return kDone;
 }
 
-void OndrelFlushBuffer::FillRequest(const std::string& key, PutRequest* request,
-                                    std::vector<iovec>* iov) {
+void OndrelFlushBuffer::FillRequest(PutRequest* request, std::vector<iovec>* iov) {
   for (const uint32_t index : unsent_) {
     const Row& row = rows_[index];
     CompressedRow& described = *request->add_compressedrows();
-    described.set_compressedkeylength(static_cast<uint32_t>(key.size()));
-    described.set_payloadlength(static_cast<uint32_t>(key.size() + row.value.size()));
-    described.set_crc(XorCrc32::Compute(key.data(), key.size()) ^
-                      XorCrc32::Compute(row.value.data(), row.value.size(), key.size()));
+    described.set_compressedkeylength(static_cast<uint32_t>(key_.size()));
+    described.set_payloadlength(static_cast<uint32_t>(key_.size() + row.value.size()));
+    described.set_crc(XorCrc32::Compute(key_.data(), key_.size()) ^
+                      XorCrc32::Compute(row.value.data(), row.value.size(), key_.size()));
     if (!hasServerTime_) described.set_timestamp(row.timestamp);
     FamilyValueIndex& family = *described.add_families();
     family.set_id(family_);
     family.set_length(static_cast<uint32_t>(row.value.size()));
-    iov->push_back({const_cast<char*>(key.data()), key.size()});
+    iov->push_back({const_cast<char*>(key_.data()), key_.size()});
     iov->push_back({const_cast<char*>(row.value.data()), row.value.size()});
   }
 }
 
-int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& tablet) {
+int64_t OndrelFlushBuffer::SendRows() {
   OndrelProducer& producer = buffer_->producer();
   VexClient& client = *stream_->vexclient_;
   SchemaCache& schema = Table::Of(*stream_->inode_).schema();
@@ -281,58 +279,60 @@ int64_t OndrelFlushBuffer::SendRows(const std::string& key, const TabletEntry& t
     TRACE(Ondrel, ERROR, "Failed to get credentials for OndrelFlushBuffer: %d, topic %s", err,
           buffer_->target().topicFullName.c_str());
     FailRest(err);
-    return 0;
+    return kDone;
   }
   if (producer.isChangelog()) request.set_isreplop(true);
   request.set_producerid(producer.config().clientIdNum());
   request.set_schemaversion(schema.version());
   std::vector<iovec> iov;
-  FillRequest(key, &request, &iov);
+  FillRequest(&request, &iov);
 
-  int err = DBPutRPC(stream_->inode_.get(), tablet.fid_, &request, &reply,
+  int err = DBPutRPC(stream_->inode_.get(), tablet_->fid_, &request, &reply,
                      static_cast<int>(iov.size()), iov.data());
   if (reply.schemaversionold() && request.schemaversion() == schema.version()) {
-    schema.UpdateSchema();
+    schema.StartUpdate(stream_);
   }
   if (reply.dbstreamsv6supportenabled()) client.dbStreamsV6SupportEnabled = true;
   if (reply.topicmetaold()) producer.RefreshTopicMetadataForTopic(buffer_->target().topicFullName);
   const bool isHard = client.mountMode().IsHard();
   if (err) {
     const TabletVerdict verdict = JudgeTabletReply(err, isHard, clk::MonoMs(), &tries_);
-    if (verdict.step != TabletStep::kDone) return PauseFor(verdict, tablet);
+    if (verdict.step != TabletStep::kDone) return PauseFor(verdict);
     if (err == EOPNOTSUPP) {
       TRACE(Ondrel, ERROR,
             "FlushWrite: Cannot perform put operation since the bulkload attribute is set on the "
             "stream %s, tablet %u.%u.%u",
-            stream_->streamName_.c_str(), tablet.fid_.cid, tablet.fid_.cinum, tablet.fid_.uniq);
+            stream_->streamName_.c_str(), tablet_->fid_.cid, tablet_->fid_.cinum,
+            tablet_->fid_.uniq);
     } else {
       TRACE(Ondrel, ERROR,
             "FlushWrite: DBPutRPC failed with error %d: calling callbacks, topic %s, partition %d",
             err, buffer_->target().topicFullName.c_str(), buffer_->target().feedIndex);
     }
     FailRest(err);
-    return 0;
+    return kDone;
   }
   int againStatus = 0;
   const size_t numSent = unsent_.size();
   err = JudgeStreamPut(reply, hasServerTime_, &unsent_, &results_, &againStatus);
   if (err) FailRest(err);
-  if (unsent_.empty()) return 0;
+  if (unsent_.empty()) return kDone;
   if (unsent_.size() < numSent) tries_ = {};  // pauses grow only without progress
   const TabletVerdict verdict = JudgeRowStatus(againStatus, isHard, clk::MonoMs(), &tries_);
-  if (verdict.step != TabletStep::kDone) return PauseFor(verdict, tablet);
+  if (verdict.step != TabletStep::kDone) return PauseFor(verdict);
   FailRest(verdict.error);
-  return 0;
+  return kDone;
 }
 
-int64_t OndrelFlushBuffer::PauseFor(const TabletVerdict& verdict, const TabletEntry& tablet) {
+int64_t OndrelFlushBuffer::PauseFor(const TabletVerdict& verdict) {
   why_ = {};
   if (verdict.step == TabletStep::kLookUp) {
-    Table::Of(*stream_->inode_).tablets().InvalidateTabletEntry(tablet);
+    Table::Of(*stream_->inode_).tablets().InvalidateTabletEntry(*tablet_);
     why_ = verdict;
-    staleTablet_ = tablet.fid_;
+    staleTablet_ = tablet_->fid_;
+    tablet_ = nullptr;
   }
-  return std::max<int64_t>(verdict.delayMs, 1);
+  return verdict.delayMs;
 }
 
 }  // namespace vexa::fs

@@ -8,18 +8,17 @@
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
+#include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
 #include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/producer/recordbatch.h"
 #include "fs/common/arena.h"
 #include "fs/common/linkedlist.h"
-#include "fs/common/workarea.h"
 
 namespace vexa::fs {
 
 class OndrelSendBuffer;
 class PutRequest;
 class PutResponse;
-struct TabletEntry;
 
 // ---- A rule without I/O
 
@@ -32,8 +31,8 @@ int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uin
 // ----
 
 // Made by a send buffer, which lists it until its callbacks have run; then it deletes itself. One
-// thread at a time works on it: a flusher, a worker after each pause, and finally the job that runs
-// the callbacks.
+// thread at a time works on it: a flusher, another one after each pause, and finally the job that
+// runs the callbacks.
 class OndrelFlushBuffer final : public WriteBuffer {
  public:
   // Owns the batches. With an error they fail instead of being sent.
@@ -41,6 +40,7 @@ class OndrelFlushBuffer final : public WriteBuffer {
                     int numBatches, uint64_t size, int err);
   ~OndrelFlushBuffer() override;
 
+  Target FindTarget() override;
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
 
@@ -55,17 +55,17 @@ class OndrelFlushBuffer final : public WriteBuffer {
     int64_t timestamp = -1;  // if the row has one
   };
 
-  // Sends what is left. Returns the pause after which to call it again; 0: everything is done.
+  // Sends what is left. Returns the pause after which the buffer has to be queued again, or kDone.
+  static constexpr int64_t kDone = -1;
   int64_t Send();
   int Prepare();
   int Encode(const ProducerRecordBatch& batch, OndrelTimestampType type, uint32_t compression,
              Row* row);
-  int64_t SendRows(const std::string& key, const TabletEntry& tablet);
-  void FillRequest(const std::string& key, PutRequest* request, std::vector<iovec>* iov);
-  int64_t PauseFor(const TabletVerdict& verdict, const TabletEntry& tablet);
+  int64_t SendRows();
+  void FillRequest(PutRequest* request, std::vector<iovec>* iov);
+  int64_t PauseFor(const TabletVerdict& verdict);
   std::string MakeKey() const;
   void FailRest(int err);
-  void GoOn(int64_t pauseMs);
   void RunCallbacks();
   void DoCallbacks();
 
@@ -82,11 +82,12 @@ class OndrelFlushBuffer final : public WriteBuffer {
   int32_t family_ = 0;
   OndrelStreamRef stream_;
 
+  std::string key_;   // of the next request
+  TabletRef tablet_;  // null: it has to be looked up
   TabletTries tries_;
-  TabletVerdict why_;  // the tablet has to be looked up again
+  TabletVerdict why_;  // why the last tablet was dropped
   Fid staleTablet_;
-  int64_t pauseMs_ = 0;
-  GlobalDispatchWA afterPause_;
+  int64_t pauseMs_ = kDone;
 };
 
 }  // namespace vexa::fs

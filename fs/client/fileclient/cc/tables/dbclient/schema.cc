@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/dbclient/attributes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
@@ -189,6 +190,14 @@ int SchemaCache::FindFamily(const Key& key, SchemaRef* schema, const TableSchema
     if (hasAsked) return ENOENT;
     if (const int err = UpdateSchema()) return err;
   }
+}
+
+void SchemaCache::StartUpdate(std::shared_ptr<const void> owner) {
+  if (isUpdating_.exchange(true)) return;
+  AsyncTaskExecutor::Run([this, owner = std::move(owner)] {
+    UpdateSchema();
+    isUpdating_ = false;
+  });
 }
 
 int SchemaCache::GetFamily(uint32_t id, SchemaRef* schema, const TableSchema::Family** family) {

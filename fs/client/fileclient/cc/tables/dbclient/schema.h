@@ -80,6 +80,8 @@ class SchemaCache {
   bool needsSchemaRefresh() const;
   int UseCachedOrGetSchema(bool forceRefresh);
   int UpdateSchema();
+  // The same without waiting; does nothing while such an update runs. `owner` keeps the table.
+  void StartUpdate(std::shared_ptr<const void> owner);
 
   // If the cached schema doesn't have the family, that may be new: these ask the server once.
   // ENOENT when the server doesn't have it either, or the error of that request. `schema` keeps the
@@ -106,6 +108,7 @@ class SchemaCache {
   Inode* const inode_;
   std::atomic<uint64_t> version_{0};
   std::atomic<bool> isJson_{false}, isOndrel_{false};
+  std::atomic<bool> isUpdating_{false};
   mutable Mutex mtx_;  // innermost
   SchemaRef schema_ VEXA_GUARDED_BY(mtx_);
   const std::unique_ptr<TableBasicStats> stats_ VEXA_PT_GUARDED_BY(mtx_);

@@ -4,6 +4,7 @@
 #include <cinttypes>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
@@ -204,7 +205,8 @@ void TablePutsImpl::LimitUnflushedBytes() {
 
 void TablePutsImpl::AwaitMemory() {
   const size_t threshold = MemoryThreshold();
-  if (flushedPutBytes_ <= threshold || WriteQueue::OnFlusher()) return;
+  // Only flushers and callbacks make room.
+  if (flushedPutBytes_ <= threshold || WriteQueue::OnFlusher() || RunsCallbacks::Here()) return;
   const int64_t beganMs = clk::MonoMs();
   ++memFullWaiters_;
   while (flushedPutBytes_ > threshold) memFullCv_.Wait(mtx_);

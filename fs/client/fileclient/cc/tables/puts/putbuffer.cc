@@ -71,12 +71,18 @@ bool DbClntPutBuffer::HasStream(uint64_t streamId) const {
   return std::find(streams.begin(), streams.end(), streamId) != streams.end();
 }
 
+WriteBuffer::Target DbClntPutBuffer::FindTarget() {
+  if (!sender) sender = std::make_unique<PutSender>(this);
+  return {inode->client(), sender->FindContainer()};
+}
+
 int DbClntPutBuffer::FlushWrite(JniEnvSlot) {
-  puts->Send(this);
+  pauseMs = puts->Send(this);
   return 0;
 }
 
 void DbClntPutBuffer::Free(JniEnvSlot) {
+  if (pauseMs != PutSender::kDone) return g_WriteQueue.EnqAfter(pauseMs, this);
   // This may be the last reference.
   const std::shared_ptr<DbClntPutBuffer> last = std::move(inQueue);
 }

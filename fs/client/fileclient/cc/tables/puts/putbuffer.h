@@ -52,8 +52,8 @@ struct DbClntPutBufferWaiter {
 
 // The state of a buffer, and who may use it:
 //   kFilling  in its table's map; takes rows
-//   kLeft     takes no more rows. Waits for its turn and for a flusher, which sends it, or passes
-//             it to a worker when a pause is needed. From here on, only these use the rows
+//   kLeft     takes no more rows. Waits for its turn and for a flusher, which sends it, perhaps
+//             after pauses. From here on, only flushers use the rows
 //   kArrived  the servers have answered, and only callbacks are still running
 //   kDone     only batches still use it
 // Everything except the rows is guarded by the table's lock, or doesn't change any more once the
@@ -86,6 +86,7 @@ class DbClntPutBuffer final : public WriteBuffer {
   bool InRange(const StringRef& key) const;
   bool HasStream(uint64_t streamId) const;
 
+  Target FindTarget() override;
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
 
@@ -102,7 +103,7 @@ class DbClntPutBuffer final : public WriteBuffer {
 
   std::vector<BufferedRow, SpareAllocator<BufferedRow>> rows;
   std::unique_ptr<PutSender> sender;
-  GlobalDispatchWA afterPause;
+  int64_t pauseMs = 0;  // see PutSender::Run
 
   State state = kFilling;
   bool hasLargeRow = false;

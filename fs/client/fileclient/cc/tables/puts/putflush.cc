@@ -11,7 +11,6 @@
 #include "fs/client/fileclient/cc/tables/puts/putrequest.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/common/tracepoint.h"
-#include "fs/common/workerpool.h"
 #include "fs/proto/msicommon.pb.h"
 
 namespace vexa::fs {
@@ -59,19 +58,11 @@ void TablePutsImpl::FlushOld(int64_t madeBeforeMs) {
 
 // ---- Arriving
 
-void TablePutsImpl::Send(DbClntPutBuffer* buffer) {
+int64_t TablePutsImpl::Send(DbClntPutBuffer* buffer) {
   const ActAs user(buffer->user);
-  if (!buffer->sender) buffer->sender = std::make_unique<PutSender>(buffer);
-  if (const int64_t pauseMs = buffer->sender->Run()) {
-    buffer->afterPause.cb = [](void* arg, int) {
-      auto* const b = static_cast<DbClntPutBuffer*>(arg);
-      b->puts->Send(b);
-    };
-    buffer->afterPause.arg = buffer;
-    WorkerPool::RunAfter(pauseMs, &buffer->afterPause);
-    return;
-  }
-  Arrived(buffer);
+  const int64_t pauseMs = buffer->sender->Run();
+  if (pauseMs == PutSender::kDone) Arrived(buffer);
+  return pauseMs;
 }
 
 void TablePutsImpl::SawUpdate(uint64_t time) {
@@ -82,7 +73,7 @@ void TablePutsImpl::SawUpdate(uint64_t time) {
 
 void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   Table& table = Table::Of(*inode_);
-  if (buffer->sender->schemaVersionOld()) table.schema().UpdateSchema();
+  if (buffer->sender->schemaVersionOld()) table.schema().StartUpdate(buffer->inQueue);
   bool hasCallbacks = false;
   int firstError = 0;
   for (BufferedRow& row : buffer->rows) {
@@ -104,8 +95,6 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
       return !row.hasCallback && !buffer->isWatched[row.part];
     });
     if (unwatched) table.SetFlushError(unwatched);
-    flushedPutBytes_ -= buffer->bytesUsed;
-    if (memFullWaiters_ > 0 && flushedPutBytes_ <= MemoryThreshold()) memFullCv_.NotifyAll();
     turns_.Arrived(buffer, &next);
     for (DbClntPutBuffer* b : next) Enqueue(b);
     left_.Remove(buffer);
@@ -113,8 +102,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
       buffer->state = DbClntPutBuffer::kArrived;
       arrived_.PushBack(buffer);
     } else {
-      buffer->state = DbClntPutBuffer::kDone;
-      last = std::move(buffer->self);
+      last = Done(buffer);
     }
     StateChanged(buffer);
   }
@@ -145,9 +133,15 @@ void TablePutsImpl::RunCallbacks(DbClntPutBuffer* buffer) {
   std::shared_ptr<DbClntPutBuffer> last;
   MutexLock lock(mtx_);
   arrived_.Remove(buffer);
-  buffer->state = DbClntPutBuffer::kDone;
-  last = std::move(buffer->self);
+  last = Done(buffer);
   StateChanged(buffer);
+}
+
+std::shared_ptr<DbClntPutBuffer> TablePutsImpl::Done(DbClntPutBuffer* buffer) {
+  buffer->state = DbClntPutBuffer::kDone;
+  flushedPutBytes_ -= buffer->bytesUsed;
+  if (memFullWaiters_ > 0 && flushedPutBytes_ <= MemoryThreshold()) memFullCv_.NotifyAll();
+  return std::move(buffer->self);
 }
 
 // ---- Waiting

@@ -8,7 +8,6 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
-#include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 
@@ -23,9 +22,8 @@ PutFlusher& PutFlusher::Of(VexClient& client) {
   if (!present) {
     present = client.SetExtension(VexClient::kTables, std::make_unique<PutFlusher>());
     auto* const flusher = static_cast<PutFlusher*>(present);
-    const int err = client.threads().StartPeriodic(
+    client.threads().StartPeriodic(
         "PutFlusher", 1, [flusher] { flusher->Flush(clk::MonoMs() - FlushIntervalMs()); });
-    if (err) TRACE(Client, ERROR, "The flusher of put buffers doesn't start, error %d", err);
   }
   return static_cast<PutFlusher&>(*present);
 }

@@ -145,7 +145,8 @@ PutSender::PutSender(DbClntPutBuffer* buffer)
     : buffer_(buffer),
       table_(Table::Of(*buffer->inode)),
       isHard_(buffer->inode->client()->mountMode().IsHard()),
-      beganMs_(clk::MonoMs()) {}
+      beganMs_(clk::MonoMs()),
+      tablet_(buffer->tablet) {}
 
 PutSender::~PutSender() = default;
 
@@ -161,7 +162,7 @@ void PutSender::Prepare() {
   allRows_ = TakeRequest();
   bool isReplOp = false;
   offsets_.reserve(rows.size() + 1);
-  BatchedPutOp op{.tablet = buffer_->tablet};
+  BatchedPutOp op{.tablet = tablet_};
   op.rows.reserve(rows.size());
   for (BufferedRow& row : rows) {
     offsets_.push_back(pages_.bytesCopied());
@@ -232,19 +233,36 @@ PutRequest* PutSender::RequestFor(const BatchedPutOp& op, std::vector<iovec>* io
 
 // ---- Sending
 
+uint32_t PutSender::FindContainer() {
+  const bool isNew = offsets_.empty();
+  if (!isNew && ops_.empty()) return 0;
+  TabletRef& tablet = isNew ? tablet_ : ops_.front().tablet;
+  const uint32_t row = isNew ? 0 : ops_.front().rows.front();
+  // Others may have learned that it has moved.
+  const TabletRef known = table_.tablets().Find(buffer_->rows[row].key);
+  if (known && tablet && known->fid_ != tablet->fid_) tablet = nullptr;
+  return tablet ? tablet->fid_.cid : buffer_->inode->primaryFid().cid;
+}
+
 int64_t PutSender::Run() {
   if (offsets_.empty()) Prepare();
-  while (!ops_.empty()) {
-    const int64_t pauseMs = ops_.front().dueMs - clk::MonoMs();
-    if (pauseMs > 0) return pauseMs;
+  if (!ops_.empty()) {
     BatchedPutOp op = std::move(ops_.front());
     ops_.pop_front();
-    if (const int err = Route(&op)) {
+    if (op.tablet) {
+      Send(std::move(op));
+    } else if (const int err = Route(&op)) {
       Fail(op.rows, err);
     } else {
-      Send(std::move(op));
+      ops_.push_front(std::move(op));
     }
+    if (!ops_.empty()) return std::max<int64_t>(ops_.front().dueMs - clk::MonoMs(), 0);
   }
+  Finish();
+  return kDone;
+}
+
+void PutSender::Finish() {
   const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
   if (const int64_t ms = clk::MonoMs() - beganMs_; !hasFailed_ && slowMs > 0 && ms >= slowMs) {
     const Fid& fid = buffer_->inode->primaryFid();
@@ -253,12 +271,10 @@ int64_t PutSender::Run() {
   }
   pages_.Reset();
   GiveRequestBack(std::move(allRows_));
-  return 0;
 }
 
-// Looks up the tablet if necessary. Rows of another tablet become a separate operation.
+// Looks up the tablet. Rows of another tablet become a separate operation.
 int PutSender::Route(BatchedPutOp* op) {
-  if (op->tablet) return 0;
   const auto key = [this](uint32_t row) -> const StringRef& { return buffer_->rows[row].key; };
   if (const int err = table_.tablets().GetTabletEntry(key(op->rows.front()), &op->tablet)) {
     return err;

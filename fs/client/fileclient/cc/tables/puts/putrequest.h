@@ -57,8 +57,11 @@ class PutSender {
   explicit PutSender(DbClntPutBuffer* buffer);
   ~PutSender();
 
-  // Sends the rows until each has arrived or failed; the result is stored in the row. Returns 0
-  // when it is done, or a pause after which it must be called again. Waits for servers.
+  // The container whose server Run is going to ask.
+  uint32_t FindContainer();
+  // Sends the next request. kDone: each row has arrived or failed, and the result is stored there.
+  // Otherwise it must be called again after this pause. Waits for a server.
+  static constexpr int64_t kDone = -1;
   int64_t Run();
 
   // The server's response for a row, or null.
@@ -78,6 +81,7 @@ class PutSender {
   };
 
   void Prepare();
+  void Finish();
   int Route(BatchedPutOp* op);
   void Send(BatchedPutOp op);
   void TakeReply(const BatchedPutOp& op, const PutResponse& reply);
@@ -97,6 +101,7 @@ class PutSender {
   const bool isHard_;
   const int64_t beganMs_;
   IovBuffer pages_;
+  TabletRef tablet_;                     // where all rows belong, as far as known
   std::vector<size_t> offsets_;          // where each row starts in the pages, and the end
   std::unique_ptr<PutRequest> allRows_;  // their descriptions for servers
   std::unique_ptr<PutRequest> someRows_;

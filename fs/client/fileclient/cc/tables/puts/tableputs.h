@@ -42,8 +42,8 @@ class TablePutsImpl final : public TablePuts {
 
   // Flushes the buffers created before that time.
   void FlushOld(int64_t madeBeforeMs);
-  // Runs on a flusher, or after a pause on a worker.
-  void Send(DbClntPutBuffer* buffer);
+  // Runs on a flusher. See PutSender::Run.
+  int64_t Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
 
   // Limit traces about failures. They are separate because each kind may have another cause.
@@ -72,7 +72,7 @@ class TablePutsImpl final : public TablePuts {
   static size_t MemoryThreshold();
   // If too many bytes are waiting, makes the largest buffer leave.
   void LimitUnflushedBytes() VEXA_REQUIRES(mtx_);
-  // Waits while too many bytes are being sent.
+  // Waits while too many bytes are being sent, or are kept for callbacks.
   void AwaitMemory() VEXA_REQUIRES(mtx_);
   // Waits while the process has too many flushes running.
   void AwaitQueue();
@@ -92,6 +92,8 @@ class TablePutsImpl final : public TablePuts {
 
   void Arrived(DbClntPutBuffer* buffer);
   void RunCallbacks(DbClntPutBuffer* buffer);
+  // Returns the table's share of it, to be released without the lock.
+  std::shared_ptr<DbClntPutBuffer> Done(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
   // Wakes the waiters that needn't wait any longer for this buffer.
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
@@ -118,7 +120,7 @@ class TablePutsImpl final : public TablePuts {
   std::array<SizeList, 17> pbufBucketBySize_ VEXA_GUARDED_BY(mtx_);
 
   size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // in filling buffers
-  size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // in buffers that have left
+  size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // in buffers that have left, until kDone
   uint32_t memFullWaiters_ VEXA_GUARDED_BY(mtx_) = 0;
   CondVar memFullCv_;
 };
