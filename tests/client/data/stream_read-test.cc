@@ -319,10 +319,19 @@ TEST_F(StreamReadTest, ManyStreamsGetFewerPages) {
       ASSERT_EQ(stream.read(bytes.data() + at, 8 * kKiB), 8 * kKiB);
     }
     EXPECT_EQ(content.compare(0, bytes.size(), bytes), 0);
+    // Closing the stream gives up what no thread has begun to read.
+    const auto readsFar = [this] {
+      uint64_t end = 0;
+      for (const ReadFileRequest& r : Requests()) end = std::max(end, r.offset() + r.count());
+      return end > 9 * kMiB + 64 * kKiB;
+    };
+    if (!many) {
+      EXPECT_TRUE(test::Eventually(readsFar));
+    }
     stream.closeFile(false);
-    uint64_t end = 0;
-    for (const ReadFileRequest& r : Requests()) end = std::max(end, r.offset() + r.count());
-    EXPECT_EQ(end > 9 * kMiB + 64 * kKiB, !many) << end;
+    if (many) {
+      EXPECT_FALSE(readsFar());
+    }
     EXPECT_LT(Requests().size(), 60u);
   }
   SetMaxCachedPages(1 << 20);
