@@ -24,6 +24,7 @@
 #include "fs/proto/zuve.pb.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcthr.h"
+#include "tests/support/eventually.h"
 
 namespace vexa::fs {
 namespace {
@@ -388,6 +389,21 @@ TEST_F(CidCacheTest, WritersWaitForTheNextMaster) {
   EXPECT_EQ(cache.ServerFor(9, true), 2);
   EXPECT_EQ(world.containers[9].asked, 6);
   EXPECT_EQ(cache.ServerFor(8, true), -ENODEV);  // a snapshot never gets one
+}
+
+// Otherwise each of them drops what readers need.
+TEST_F(CidCacheTest, WritersShareTheNewsThatThereIsNoMaster) {
+  world.containers[9] = {.servers = {1}};
+  world.whileAsked = [] { usleep(1000); };
+  const auto asked = [&] {
+    const int before = world.containers[9].asked;
+    std::thread other([&] { EXPECT_EQ(cache.ServerFor(9, true), -ENODEV); });
+    EXPECT_EQ(cache.ServerFor(9, true), -ENODEV);
+    other.join();
+    return world.containers[9].asked - before;
+  };
+  // Who comes too late to share the answer asks again.
+  EXPECT_TRUE(test::Eventually([&] { return asked() == 1; }));
 }
 
 TEST_F(CidCacheTest, LocationsExpireAndTheOldestMakeRoom) {

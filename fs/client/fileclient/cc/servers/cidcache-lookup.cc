@@ -215,9 +215,10 @@ CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int*
       Drop(entry);
     }
     const auto it = lookups_.find(cid);
-    asked = it == lookups_.end();
-    *err = asked ? AskZuve(cid) : WaitForLookup(cid, it->second);
+    const std::shared_ptr<Lookup> others = it == lookups_.end() ? nullptr : it->second;
+    *err = others ? WaitForLookup(cid, others) : AskZuve(cid);
     if (*err) return nullptr;
+    asked = !others || others->hasEnded;
   }
 }
 
