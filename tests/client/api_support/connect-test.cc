@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
+#include "fs/common/workerpool.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
@@ -280,11 +281,17 @@ TEST_F(ConnectTest, OtherClustersWorkWithoutTheDefaultOne) {
     for (const char* const zuve : {"zuve0", "zuve1", "zuve2"}) {
       if (!isSilent) cluster_->Stop(zuve);
     }
-    for (const int64_t atMostMs : {60'000, 5'000}) {  // it isn't asked again soon
+    for (const int askers : {400, 1}) {
       const int64_t beganMs = test::SkippedMs();
-      EXPECT_EQ(apiCommonGetUserName(uid), std::to_string(uid));
-      EXPECT_LT(test::SkippedMs() - beganMs, atMostMs) << isSilent;
-      ++uid;
+      std::vector<std::thread> threads;
+      for (int i = 0; i < askers; ++i) {
+        threads.emplace_back(
+            [id = uid++] { EXPECT_EQ(apiCommonGetUserName(id), std::to_string(id)); });
+      }
+      for (std::thread& thread : threads) thread.join();
+      // It isn't asked again soon.
+      EXPECT_LT(test::SkippedMs() - beganMs, askers > 1 ? 60'000 : 5'000) << isSilent;
+      EXPECT_LT(WorkerPool::Threads(), 100) << isSilent;
     }
     cluster_->Heal();
     for (const char* const zuve : {"zuve0", "zuve1", "zuve2"}) cluster_->Start(zuve);

@@ -16,7 +16,7 @@
 
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
-#include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/config/conf_paths.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
@@ -224,9 +224,15 @@ int AskDefaultCluster(const ZuveRequest& request) {
 
   const auto question = std::make_shared<UserQuestion>(request);
   const int64_t giveUpMs = clk::MonoMs() + kPatienceMs;
-  AsyncTaskExecutor::Run([question] {
-    const int err = question->Ask();
+  static ContainerLanes& lanes = *new ContainerLanes(16);  // thousands may ask at once
+  lanes.Run(nullptr, 0, [question] {
     MutexLock lock(question->mtx);
+    int err = EAGAIN;
+    if (!question->isAbandoned) {
+      lock.Unlock();
+      err = question->Ask();
+      lock.Lock();
+    }
     question->err = err;
     question->hasEnded = true;
     if (question->isAbandoned) --UserQuestion::abandoned;
