@@ -293,6 +293,31 @@ TEST_F(FileServerCallTest, WhoRefusesATicketHasNotFailed) {
   client_->mountMode().Set(false);
 }
 
+// The ZUVE refuses the same ticket while data that exists nowhere else needs a server.
+TEST_F(FileServerCallTest, UnsentDataOutlastsARefusedTicket) {
+  test::FastTime time;
+  client_->mountMode().Set(true);
+  const Fid root = client_->GetRootFid();
+  for (const bool masterDies : {false, true}) {
+    SCOPED_TRACE(masterDies);
+    cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
+    client_->cidCache().ResetCidCacheEntry(root.cid);
+    if (masterDies) {
+      EXPECT_TRUE(client_->cidCache().GetBinding(root.cid, true));
+      cluster_->Stop("fs0");
+    }
+    cluster_->Inject(
+        {.program = ZuveProgramId, .times = 2 * kHardTries, .reject = RejectAuthFailed});
+    AttrOp op(root, true);
+    op.changeRoute = [](CallRoute* r) { r->hasOnlyCopy = true; };
+    EXPECT_EQ(Call(*client_, &op, kFromThread), 0);
+    cluster_->Heal();
+    cluster_->Start("fs0");
+  }
+  client_->mountMode().Set(false);
+  cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
+}
+
 // The others wait for the answer that the first one gets.
 TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
   constexpr int kRequests = 3000;
@@ -368,6 +393,22 @@ TEST_F(FileServerCallTest, CallsOfAHardMountEndWhenItBecomesSoft) {
     EXPECT_EQ(result, -1);
     client_->mountMode().Set(false);
     EXPECT_TRUE(test::Eventually([&] { return result == EAGAIN; })) << "road " << road;
+    cluster_->Heal();
+    caller.join();
+
+    client_->mountMode().Set(true);
+    client_->cidCache().ResetCidCacheEntry(client_->GetRootFid().cid);
+    cluster_->Inject({.program = ZuveProgramId, .times = -1, .reject = RejectAuthFailed});
+    cluster_->Log();
+    result = -1;
+    caller = std::thread([&] {
+      AttrOp op(client_->GetRootFid(), true);
+      op.changeRoute = [](CallRoute* r) { r->hasOnlyCopy = true; };
+      result = Call(*client_, &op, road);
+    });
+    EXPECT_TRUE(cluster_->AwaitRequests(5, ZuveProgramId, 0));
+    client_->mountMode().Set(false);
+    EXPECT_TRUE(test::Eventually([&] { return result == ErrInvalidTicket; })) << "road " << road;
     cluster_->Heal();
     caller.join();
   }

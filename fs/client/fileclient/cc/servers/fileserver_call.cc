@@ -265,7 +265,8 @@ int FileServerCall::ReportServer() {
 }
 
 Verdict FileServerCall::NoServer() {
-  if (route_.hasOnlyCopy && IsOutOfRoom(server_.err)) {
+  if (route_.hasOnlyCopy && (IsOutOfRoom(server_.err) || server_.err == ErrInvalidTicket)) {
+    if (!client().mountMode().IsHard()) tries_.hard = false;
     return JudgeReply({.rpcError = server_.err, .hasOnlyCopy = true}, &tries_);
   }
   TRACE(Client, ERROR, "%s failed, no server found for cid %u, error %s(%d), %s", route_.name,

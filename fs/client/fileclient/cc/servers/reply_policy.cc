@@ -146,6 +146,9 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
 
 Verdict JudgeReport(const ServerReply& reply, int reportResult, Tries* tries) {
   if (IsOutOfRoom(reportResult)) return JudgeLackOfRoom(reportResult, reply, tries);
+  if (reportResult == ErrInvalidTicket && reply.hasOnlyCopy) {
+    return JudgeRefusedTicket(reply, tries);
+  }
   switch (reportResult) {
     case 0:  // there is a new master, or soon will be
       return CountTry(tries, kStay) ? Again(EAGAIN, kRandomDelay) : Done(EAGAIN);
