@@ -45,8 +45,11 @@ bool UidCache::FindMessage(uint32_t uid, std::string* message) {
   MutexLock lock(mutex_);
   const auto it = table_.find(uid);
   const UserInfo* const user = it == table_.end() ? nullptr : it->second.user.get();
-  if (user && !user->encryptedImpersonationMsg.empty()) *message = user->encryptedImpersonationMsg;
-  if (it != table_.end() && !IsOld(it->second)) return !user || !message->empty();
+  const bool isKnown = user && !user->encryptedImpersonationMsg.empty();
+  if (isKnown) *message = user->encryptedImpersonationMsg;
+  if (it != table_.end() && !IsOld(it->second) && (isKnown || it->second.round == round_)) {
+    return !user || !message->empty();
+  }
   return !message->empty() && clk::MonoMs() < renewAgainMs_;
 }
 
@@ -64,14 +67,14 @@ bool UidCache::Lookup(uint32_t uid, std::shared_ptr<const UserInfo>* user) {
   MutexLock lock(mutex_);
   const auto it = table_.find(uid);
   if (it == table_.end()) return false;
-  if (IsOld(it->second)) return false;
+  if (IsOld(it->second) || it->second.round != round_) return false;
   *user = it->second.user;
   return true;
 }
 
 std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid, uint32_t limitMs) {
   MutexLock lock(mutex_);
-  const uint64_t resets = resets_;
+  const uint64_t resets = resets_, round = round_;
   lock.Unlock();
 
   auto user = std::make_shared<UserInfo>();
@@ -91,7 +94,7 @@ std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid, uint32_t limitMs) 
     user = nullptr;
   }
   lock.Lock();
-  if (uidCacheTimeoutMillis != 0 && resets == resets_) table_[uid] = Entry{user, clk::MonoMs()};
+  if (uidCacheTimeoutMillis != 0 && resets == resets_) table_[uid] = Entry{user, clk::MonoMs(), round};
   return user;
 }
 

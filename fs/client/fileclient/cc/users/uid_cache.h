@@ -52,6 +52,12 @@ class UidCache {
   // Forgets all users, also those whom other threads are just looking up: their answers may belong
   // to a ticket that is being replaced.
   void resetCache();
+  // The next question about each user goes to the source again. Messages stay until they are old:
+  // handles that are still connected need them, also while the ZUVE is away.
+  void LookUpAgain() {
+    MutexLock lock(mutex_);
+    ++round_;
+  }
 
   // How long entries are valid, in all caches; 0 turns caching off. 30 minutes, unless the host
   // program changes it.
@@ -61,6 +67,7 @@ class UidCache {
   struct Entry {
     std::shared_ptr<const UserInfo> user;  // null: the ZUVE knows no such user
     int64_t fetchedMs = 0;
+    uint64_t round = 0;  // LookUpAgain
   };
 
   static bool IsOld(const Entry& entry);
@@ -77,6 +84,7 @@ class UidCache {
   Mutex mutex_;
   std::unordered_map<uint32_t, Entry> table_ VEXA_GUARDED_BY(mutex_);
   uint64_t resets_ VEXA_GUARDED_BY(mutex_) = 0;
+  uint64_t round_ VEXA_GUARDED_BY(mutex_) = 0;
   int64_t renewAgainMs_ VEXA_GUARDED_BY(mutex_) = 0;  // until then, old messages do
 };
 
