@@ -460,21 +460,23 @@ TEST_F(RpcStrangers, FramesThatNeverEnd) {
   clk::TestTime time;
   const RpcHeader header = FirstRequest(kNothing);
   std::vector<std::unique_ptr<RawClient>> clients;
-  for (int i = 0; i < kLarge; ++i) {
+  const auto begin = [&] {
     clients.push_back(Connect());
-    ASSERT_TRUE(clients[i]->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
+    EXPECT_TRUE(clients.back()->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
     usleep(1000);  // keeps the order
-  }
+  };
+  for (int i = 0; i < kLarge; ++i) begin();
   // Whoever is slow keeps the connection for a while, even if others have to wait. Then the oldest
   // has to go.
   std::string rest(MaxMsgLenExtended - 1 - strlen("the beginning"), '\0');
   rest[0] = static_cast<char>(ComputeXor("the beginning", strlen("the beginning")));
   RawClient::Reply reply;
   time.Advance(5000);
-  ASSERT_TRUE(clients[1]->Write(rest));
-  EXPECT_TRUE(clients[1]->Receive(&reply));
-  clients.push_back(Connect());
-  ASSERT_TRUE(clients.back()->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
+  for (const int i : {1, kLarge - 1}) {
+    ASSERT_TRUE(clients[i]->Write(rest));
+    EXPECT_TRUE(clients[i]->Receive(&reply));
+  }
+  for (int i = 0; i < 2; ++i) begin();  // there is room for one
   std::atomic<bool> served{false};
   std::thread last([&] {
     RawClient::Reply reply;

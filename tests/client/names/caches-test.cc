@@ -400,6 +400,23 @@ TEST_F(UidCacheTest, MessagesAreRenewed) {
   EXPECT_EQ(asked_, 1);
 }
 
+// Services connect and disconnect all the time, while other handles go on.
+TEST_F(UidCacheTest, ADisconnectKeepsMessages) {
+  EXPECT_EQ(cache_.getEncryptedImpersonationMsg(5, "own"), "sealed");
+  err_ = ETIMEDOUT;
+  cache_.LookUpAgain();
+  EXPECT_FALSE(cache_.MustAskForMessage(5, "own"));
+  EXPECT_EQ(cache_.getEncryptedImpersonationMsg(5, "own"), "sealed");
+  EXPECT_EQ(asked_, 1);
+  EXPECT_FALSE(cache_.Knows(5));
+  err_ = EINVAL;
+  EXPECT_FALSE(cache_.getUser(5)) << "he may have been removed";
+  EXPECT_EQ(asked_, 2);
+  err_ = 0;
+  cache_.LookUpAgain();
+  EXPECT_EQ(cache_.getEncryptedImpersonationMsg(5), "sealed") << "or added";
+}
+
 TEST_F(UidCacheTest, TheMachineAnswersUntilTheZuveMay) {
   bool asksZuve = false;
   cache_.init(

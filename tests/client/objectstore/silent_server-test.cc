@@ -28,6 +28,7 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve_procs.h"
+#include "tests/support/eventually.h"
 #include "tests/support/hosttest.h"
 
 namespace vexa::test {
@@ -207,6 +208,40 @@ TEST_F(SilentServerTest, FilesWithUnsentData) {
   cluster_->Heal();
   EXPECT_EQ(done.Wait(3 * kFiles), 0);
   EXPECT_EQ(content, std::string(kFiles, 'x'));
+}
+
+// Changes wait for a file's earlier writes, and its data may lie on other servers than the file.
+TEST_F(SilentServerTest, ChangesOfFilesWithDataElsewhere) {
+  constexpr int kFiles = 200;
+  const std::vector<uint64_t> handles = Open(other_, "far", kFiles + 1);
+  std::vector<FuseFid> fids;
+  char byte = 'x';
+  for (const uint64_t fh : handles) {
+    const fs::Inode& inode = *StreamOf(fh).inode();
+    fids.push_back(fs::FuseFidOf(inode.primaryFid()));
+    if (fh == handles.back()) break;
+    ASSERT_EQ(StreamOf(fh).pwrite(inode.chunkSize(), &byte, 1), 1);
+  }
+  FuseFileAttr empty = {};
+  std::vector<FuseFileAttr> after(handles.size());
+  Completion done, other, closed;
+  Silence();
+  Start(
+      kFiles,
+      [&](int i, Completion* c) {
+        const auto n = static_cast<size_t>(i);
+        setattr_async_ll(mount_, &fids[n], fs::TruncateBit, &empty, 0, &after[n], false, nullptr,
+                         &Completion::Run, c, nullptr);
+      },
+      &done);
+  setattr_async_ll(mount_, &fids.back(), fs::TruncateBit, &empty, 0, &after.back(), false, nullptr,
+                   &Completion::Run, &other, nullptr);
+  EXPECT_TRUE(Eventually([&] { return other.count() == 1; }));
+  cluster_->Heal();
+  EXPECT_EQ(other.Wait(), 0);
+  EXPECT_EQ(done.Wait(kFiles), 0);
+  for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
+  EXPECT_EQ(closed.Wait(kFiles + 1), 0);
 }
 
 // Their hidden names are removed after the last close. A disconnect waits for that.

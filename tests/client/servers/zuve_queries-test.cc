@@ -261,6 +261,24 @@ TEST_F(ZuveQueriesTest, Users) {
   EXPECT_EQ(GetUserCredsFromZUVE(*client_, "x", "y", &uid, &gid), EOPNOTSUPP);
 }
 
+// Requests of a handle that has just connected carry its own proof, or a newer one.
+TEST_F(ZuveQueriesTest, TheLatestProofOfAUserCounts) {
+  clientInitParams->resolveUserAtServer = true;
+  for (const char* const proof : {"first", "second"}) {
+    zuve::ResolveUserResponse found;
+    found.mutable_creds()->set_uid(7);
+    found.mutable_creds()->add_gids(8);
+    found.mutable_creds()->set_encryptedimpersonationmsg(proof);
+    Answer(zuve::ResolveUserProc, 0, &found);
+    uint32_t uid = 0;
+    UserInfo user;
+    EXPECT_EQ(GetUserInfoFromZUVE(*client_, "grace", 0, &uid, &user), 0);
+    EXPECT_EQ(client_->uidCache().getEncryptedImpersonationMsg(7, proof), proof);
+  }
+  EXPECT_EQ(Asked(zuve::ResolveUserProc), 2u);
+  clientInitParams->resolveUserAtServer = false;
+}
+
 // The node may be fine for others, but the next request goes elsewhere.
 TEST_F(ZuveQueriesTest, ShortQuestionsLeaveASilentNode) {
   ASSERT_TRUE(client_->mountMode().IsHard());

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/fileclient/cc/users/vexasso.h"
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
@@ -61,6 +62,20 @@ class TicketRefresh : public testing::Test {
   static test::LocalCluster* cluster_;
 };
 test::LocalCluster* TicketRefresh::cluster_ = nullptr;
+
+// Other clusters may be in use before.
+TEST_F(TicketRefresh, UsersAreKnownOnceThereIsATicket) {
+  remove(Ticket().c_str());
+  int err = 0;
+  EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
+  EXPECT_EQ(err, ErrNoTicket);
+  uint32_t uid = 0;
+  EXPECT_NE(GetUid("somebody", &uid), 0);
+  Issue(Ticket(), "50");
+  EXPECT_EQ(GetUid("somebody", &uid), 0);
+  EXPECT_EQ(uid, 501u);
+  ReleaseClient(connectCluster("local", {}, &err), WhenUnused::kPurge);
+}
 
 // The servers' clock is ahead of ours.
 TEST_F(TicketRefresh, ANewTicketReplacesARefusedOneAtOnce) {

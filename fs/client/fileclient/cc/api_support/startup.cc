@@ -35,6 +35,7 @@
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/util/client_debug.h"
 #include "fs/common/clock.h"
+#include "fs/common/errors.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/modules.h"
 #include "fs/common/stats.h"
@@ -199,7 +200,8 @@ struct UserQuestion {
     if (!cluster) return ENOENT;
     int err = 0;
     VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
-    if (!client) return EAGAIN;
+    // Without a ticket the answer comes at once, and the next one may be another.
+    if (!client) return FatalError(err) ? err : EAGAIN;
     err = client->zuve().Call(ask);
     ReleaseClient(client);
     return err;

@@ -181,6 +181,7 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
   static constexpr char kName[] = "setattrll";
   static constexpr int kFailure = 1;
   SetAttrOp op;
+  ChangeFileWA inOrder;
   GetAttrWA present;
   FuseFileAttr* after = nullptr;
 
@@ -204,9 +205,11 @@ struct SetAttrCall : FuseTwin<SetAttrCall> {
     const bool takesTurn =
         op.attr.mask & TruncateBit || (inode && (setsAtime || inode->writesIfAny()));
     if (!takesTurn) return Do<&SetAttrCall::Changed>(&op);
-    DoWaitingIn<&SetAttrCall::Read>(&ChangeLanes(), op.fid.cid, [this] {
+    inOrder.file = op.fid;
+    inOrder.change = [this] {
       return SetAttr(client(), op.fid, op.attr, op.checkOwner, /*flush=*/true, &present.attr);
-    });
+    };
+    Do<&SetAttrCall::Read>(&inOrder);
   }
   void Changed(int err) { Tell(err, &op.attr); }
   void Read(int err) {

@@ -8,7 +8,9 @@
 #include <cstring>
 #include <memory>
 #include <string_view>
+#include <utility>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
@@ -58,11 +60,21 @@ static int LengthOf(const char* call) {
                           (length > 2 && strcasecmp(call + length - 2, "ll") == 0 ? 2 : 0));
 }
 
-ContainerLanes& ChangeLanes() {
+void ChangeFileWA::Run(int) {
+  inode_ = client().itab().Lookup(file);
+  if (!inode_) return Arrived(0);
+  flush_.inode = inode_.get();
+  Do<&ChangeFileWA::Arrived>(&flush_);
+}
+
+void ChangeFileWA::Arrived(int) {
   constexpr int kAtOnce = 16;
   static ContainerLanes& lanes = *new ContainerLanes(kAtOnce);
-  return lanes;
+  inode_.reset();
+  DoWaitingIn<&ChangeFileWA::Changed>(&lanes, file.cid, std::move(change));
 }
+
+void ChangeFileWA::Changed(int err) { Complete(err); }
 
 void TraceBegin(const char* call, bool waits, const CallSubject& subject) {
   const Fid& fid = subject.fid;

@@ -27,11 +27,15 @@
 #pragma once
 
 #include <cerrno>
+#include <functional>
 #include <string>
 #include <utility>
 
 #include "fs/client/fileclient/cc/async/filecall.h"
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/data/flush.h"
 #include "fs/client/fileclient/cc/file_attr.h"
+#include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_types.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/common/fid.h"
@@ -57,9 +61,22 @@ struct CallSubject {
 void TraceBegin(const char* call, bool waits, const CallSubject& subject);
 void TraceEnd(const char* call, bool waits, const CallSubject& subject, int err);
 
-// For changes that take their place in the order of a file's writes, so that they may have to wait
-// for its server.
-ContainerLanes& ChangeLanes();
+// For a change that takes its place in the order of a file's writes. Their data may lie on other
+// servers than the file, so it is awaited without a thread. An operation: async/steps.h.
+class ChangeFileWA : public AsyncOp<ChangeFileWA> {
+ public:
+  Fid file;
+  std::function<int()> change;  // may wait for the file's server
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Arrived(int);
+  void Changed(int err);
+
+  InodeRef inode_;
+  FlushFileWA flush_;
+};
 
 // ---- Asynchronous calls ----------------------------------------------------------------------
 

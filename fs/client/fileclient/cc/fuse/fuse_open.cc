@@ -27,6 +27,7 @@ struct OpenCall : FuseTwin<OpenCall> {
   FuseReads::Locks locks;
   hdfsFile* file = nullptr;
   ClientOpenWA open;
+  ChangeFileWA inOrder;
   bool checkOwner = false;
 
   int Set(const FuseFid* fid, int openFlags, const FuseReads::Locks& raLocks, bool checksOwner,
@@ -47,12 +48,13 @@ struct OpenCall : FuseTwin<OpenCall> {
     if (err) return Finish(err);
     if (!(flags & O_TRUNC)) return Cut(0);
     if ((flags & O_ACCMODE) == O_RDONLY) return Finish(EACCES);
-    // Takes its place in the order of the file's writes.
-    DoWaitingIn<&OpenCall::Cut>(&ChangeLanes(), open.fid.cid, [this] {
+    inOrder.file = open.fid;
+    inOrder.change = [this] {
       VexClntFileAttr empty;
       empty.mask = TruncateBit;
       return SetAttr(client(), open.fid, empty, checkOwner, true, nullptr);
-    });
+    };
+    Do<&OpenCall::Cut>(&inOrder);
   }
   void Cut(int err) {
     if (!err) {

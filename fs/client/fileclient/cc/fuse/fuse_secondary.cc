@@ -32,6 +32,7 @@ struct SetAttrSecondaryCall : FuseTwin<SetAttrSecondaryCall> {
   static constexpr char kName[] = "setattrsecondary";
   int mask = 0;
   uint64_t size = 0;
+  ChangeFileWA inOrder;
 
   int Set(const FuseFid* fid, int changed, const struct stat* attr) {
     if (!fid || (!attr && changed & TruncateBit)) return EINVAL;
@@ -41,13 +42,15 @@ struct SetAttrSecondaryCall : FuseTwin<SetAttrSecondaryCall> {
     return 0;
   }
   void Run(int) {
-    DoWaitingIn<&SetAttrSecondaryCall::Done>(&ChangeLanes(), home.cid, [this] {
+    inOrder.file = home;
+    inOrder.change = [this] {
       const bool isNewToReaders = mask & (UserBit | GroupBit | ModeBit);
       int err = 0;
       if (mask & TruncateBit) err = LocalTruncate(client(), home, size);
       if (isNewToReaders) return FlushAndInvalidateReadPages(client(), home, 0);
       return mask & TruncateBit ? err : FlushBuffers(client(), home);
-    });
+    };
+    Do<&SetAttrSecondaryCall::Done>(&inOrder);
   }
   void Done(int err) { Finish(err); }
 };

@@ -174,7 +174,7 @@ int hdfsDisconnect(hdfsFS fs) {
   const CallTrace call(TraceModule::LibHdfsApi);
   VexClient* client;
   if (GetVexClntFromFs(fs, &client) != 0) return -1;
-  client->uidCache().resetCache();
+  client->uidCache().LookUpAgain();
   apiCommonClearIdTables();
   if (fs->type == FUSE && !AsyncTaskExecutor::MayBlockHere()) {
     // A callback: others may have to run on this thread, or answers to arrive on it.

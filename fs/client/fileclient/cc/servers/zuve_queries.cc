@@ -164,6 +164,7 @@ int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, u
   } else {
     request.set_uid(static_cast<int32_t>(uid));
   }
+  const UidCache::Moment asked = client.uidCache().Now();
   const int err =
       client.zuve().Call(zuve::ResolveUserProc, request, &reply,
                          {.retryServerBusy = true, .tellWhy = true, .limitMs = limitMs});
@@ -174,6 +175,10 @@ int GetUserInfoFromZUVE(VexClient& client, const char* username, uint32_t uid, u
   user->gids.assign(creds.gids().begin(), creds.gids().end());
   user->userName = creds.username();
   user->encryptedImpersonationMsg = creds.encryptedimpersonationmsg();
+  // Requests prefer the cache's message, so it mustn't be older than the one that a handle gets.
+  if (client.resolveUserAtZUVE()) {
+    client.uidCache().Keep(*foundUid, std::make_shared<UserInfo>(*user), asked);
+  }
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 
 #include <cerrno>
+#include <utility>
 
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/common/clock.h"
@@ -45,15 +46,18 @@ bool UidCache::FindMessage(uint32_t uid, std::string* message) {
   MutexLock lock(mutex_);
   const auto it = table_.find(uid);
   const UserInfo* const user = it == table_.end() ? nullptr : it->second.user.get();
-  if (user && !user->encryptedImpersonationMsg.empty()) *message = user->encryptedImpersonationMsg;
-  if (it != table_.end() && !IsOld(it->second)) return !user || !message->empty();
+  const bool isKnown = user && !user->encryptedImpersonationMsg.empty();
+  if (isKnown) *message = user->encryptedImpersonationMsg;
+  if (it != table_.end() && !IsOld(it->second) && (isKnown || it->second.round == now_.round)) {
+    return !user || !message->empty();
+  }
   return !message->empty() && clk::MonoMs() < renewAgainMs_;
 }
 
 void UidCache::resetCache() {
   MutexLock lock(mutex_);
   table_.clear();
-  ++resets_;
+  ++now_.resets;
 }
 
 bool UidCache::IsOld(const Entry& entry) {
@@ -64,16 +68,13 @@ bool UidCache::Lookup(uint32_t uid, std::shared_ptr<const UserInfo>* user) {
   MutexLock lock(mutex_);
   const auto it = table_.find(uid);
   if (it == table_.end()) return false;
-  if (IsOld(it->second)) return false;
+  if (IsOld(it->second) || it->second.round != now_.round) return false;
   *user = it->second.user;
   return true;
 }
 
 std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid, uint32_t limitMs) {
-  MutexLock lock(mutex_);
-  const uint64_t resets = resets_;
-  lock.Unlock();
-
+  const Moment asked = Now();
   auto user = std::make_shared<UserInfo>();
   const bool atZuve = AsksZuve();
   const int err = atZuve ? askZuve_(uid, limitMs, user.get()) : AskMachine(uid, user.get());
@@ -84,15 +85,20 @@ std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid, uint32_t limitMs) 
     TRACE(UidCache, ERROR, "user resolution request to ZUVE failed with err:%d for uid %u", err,
           uid);
     if (err != EINVAL) {
-      lock.Lock();
+      MutexLock lock(mutex_);
       if (limitMs) renewAgainMs_ = clk::MonoMs() + kRenewalPauseMs;
       return nullptr;
     }
     user = nullptr;
   }
-  lock.Lock();
-  if (uidCacheTimeoutMillis != 0 && resets == resets_) table_[uid] = Entry{user, clk::MonoMs()};
+  Keep(uid, user, asked);
   return user;
+}
+
+void UidCache::Keep(uint32_t uid, std::shared_ptr<const UserInfo> user, const Moment& asked) {
+  MutexLock lock(mutex_);
+  if (uidCacheTimeoutMillis == 0 || asked.resets != now_.resets) return;
+  table_[uid] = Entry{std::move(user), clk::MonoMs(), asked.round};
 }
 
 }  // namespace vexa::fs

@@ -49,9 +49,26 @@ class UidCache {
   // Whether that would ask the ZUVE.
   bool MustAskForMessage(uint32_t uid, std::string own) { return !FindMessage(uid, &own); }
 
+  // An answer of the ZUVE to somebody else. `asked`: from Now, before the question.
+  struct Moment {
+    uint64_t resets = 0;
+    uint64_t round = 0;  // LookUpAgain
+  };
+  Moment Now() {
+    MutexLock lock(mutex_);
+    return now_;
+  }
+  void Keep(uint32_t uid, std::shared_ptr<const UserInfo> user, const Moment& asked);
+
   // Forgets all users, also those whom other threads are just looking up: their answers may belong
   // to a ticket that is being replaced.
   void resetCache();
+  // The next question about each user goes to the source again. Messages stay until they are old:
+  // handles that are still connected need them, also while the ZUVE is away.
+  void LookUpAgain() {
+    MutexLock lock(mutex_);
+    ++now_.round;
+  }
 
   // How long entries are valid, in all caches; 0 turns caching off. 30 minutes, unless the host
   // program changes it.
@@ -61,6 +78,7 @@ class UidCache {
   struct Entry {
     std::shared_ptr<const UserInfo> user;  // null: the ZUVE knows no such user
     int64_t fetchedMs = 0;
+    uint64_t round = 0;
   };
 
   static bool IsOld(const Entry& entry);
@@ -76,7 +94,7 @@ class UidCache {
   std::function<bool()> asksZuve_;
   Mutex mutex_;
   std::unordered_map<uint32_t, Entry> table_ VEXA_GUARDED_BY(mutex_);
-  uint64_t resets_ VEXA_GUARDED_BY(mutex_) = 0;
+  Moment now_ VEXA_GUARDED_BY(mutex_);
   int64_t renewAgainMs_ VEXA_GUARDED_BY(mutex_) = 0;  // until then, old messages do
 };
 
