@@ -16,8 +16,11 @@
 #include "fs/client/fileclient/cc/client_threads.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::fs {
 namespace {
@@ -164,6 +167,35 @@ TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
   }
   absent.Open();
   absent.Await(&Gate::freed, kContainers * kBuffers);
+}
+
+// Only some requests wait, perhaps for a busy file. The last buffer behind them leaves after a
+// while although nobody queues another.
+TEST_F(WriteQueueLanes, NoBufferIsForgotten) {
+  constexpr uint32_t kCid = 910'000;
+  Server server;
+  server.add_ips()->set_host(0x7F000001);
+  server.mutable_ips(0)->set_port(3);
+  client_->cidCache().AddEntryForCid(kCid, server);
+  Gate busy, open;
+  open.Open();
+  clk::TestTime time;
+  for (int i = 1; i <= 2; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kCid}));
+    busy.Await(&Gate::flushing, i);
+    if (i == 1) time.Advance(1100);  // the lane gets narrow
+  }
+  g_WriteQueue.Enq(new TestBuffer(&open, {client_, kCid}));
+  {
+    const test::FastTime fast;
+    EXPECT_TRUE(test::Eventually([&] {
+      MutexLock lock(open.mtx);
+      return open.freed == 1;
+    }));
+  }
+  busy.Open();
+  busy.Await(&Gate::freed, 2);
+  open.Await(&Gate::freed, 1);
 }
 
 }  // namespace
