@@ -108,13 +108,19 @@ TEST(WriteQueue, SlowsWritersDownButNotJobs) {
 // The system refuses threads for a while.
 TEST(WriteQueue, ThreadsAreAskedForAgain) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has no threads yet
-  const auto run = [] {
+  const auto run = [](bool hasWorker) {
     alarm(60);
     if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // limits don't apply to root
     rlimit before;
     getrlimit(RLIMIT_NPROC, &before);
+    std::promise<void> workerRuns, jobRan;
+    if (hasWorker) {
+      AsyncTaskExecutor::Run([&] { workerRuns.set_value(); });
+      workerRuns.get_future().wait();
+    }
     std::thread allow([&] {
       usleep(300'000);
+      if (hasWorker) jobRan.get_future().wait();  // the only one isn't taken
       setrlimit(RLIMIT_NPROC, &before);
     });
     const rlimit none = {1, before.rlim_max};
@@ -122,6 +128,7 @@ TEST(WriteQueue, ThreadsAreAskedForAgain) {
     VexClient client({.clusterName = "c"});
     std::promise<void> ran;
     client.threads().StartPeriodic("a", 600, [&] { ran.set_value(); });
+    AsyncTaskExecutor::Run([&] { jobRan.set_value(); });
     Gate gate;
     gate.Open();
     g_WriteQueue.Enq(new TestBuffer(&gate));
@@ -130,7 +137,8 @@ TEST(WriteQueue, ThreadsAreAskedForAgain) {
     allow.join();
     _exit(0);
   };
-  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run(true), testing::ExitedWithCode(0), "");
 }
 
 using WriteQueueLanes = test::ClientTest;
