@@ -16,8 +16,11 @@
 #include "fs/client/fileclient/cc/client_threads.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "tests/support/clienttest.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::fs {
 namespace {
@@ -105,13 +108,19 @@ TEST(WriteQueue, SlowsWritersDownButNotJobs) {
 // The system refuses threads for a while.
 TEST(WriteQueue, ThreadsAreAskedForAgain) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has no threads yet
-  const auto run = [] {
+  const auto run = [](bool hasWorker) {
     alarm(60);
     if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // limits don't apply to root
     rlimit before;
     getrlimit(RLIMIT_NPROC, &before);
+    std::promise<void> workerRuns, jobRan;
+    if (hasWorker) {
+      AsyncTaskExecutor::Run([&] { workerRuns.set_value(); });
+      workerRuns.get_future().wait();
+    }
     std::thread allow([&] {
       usleep(300'000);
+      if (hasWorker) jobRan.get_future().wait();  // the only one isn't taken
       setrlimit(RLIMIT_NPROC, &before);
     });
     const rlimit none = {1, before.rlim_max};
@@ -119,6 +128,7 @@ TEST(WriteQueue, ThreadsAreAskedForAgain) {
     VexClient client({.clusterName = "c"});
     std::promise<void> ran;
     client.threads().StartPeriodic("a", 600, [&] { ran.set_value(); });
+    AsyncTaskExecutor::Run([&] { jobRan.set_value(); });
     Gate gate;
     gate.Open();
     g_WriteQueue.Enq(new TestBuffer(&gate));
@@ -127,7 +137,8 @@ TEST(WriteQueue, ThreadsAreAskedForAgain) {
     allow.join();
     _exit(0);
   };
-  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run(true), testing::ExitedWithCode(0), "");
 }
 
 using WriteQueueLanes = test::ClientTest;
@@ -164,6 +175,35 @@ TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
   }
   absent.Open();
   absent.Await(&Gate::freed, kContainers * kBuffers);
+}
+
+// Only some requests wait, perhaps for a busy file. The last buffer behind them leaves after a
+// while although nobody queues another.
+TEST_F(WriteQueueLanes, NoBufferIsForgotten) {
+  constexpr uint32_t kCid = 910'000;
+  Server server;
+  server.add_ips()->set_host(0x7F000001);
+  server.mutable_ips(0)->set_port(3);
+  client_->cidCache().AddEntryForCid(kCid, server);
+  Gate busy, open;
+  open.Open();
+  clk::TestTime time;
+  for (int i = 1; i <= 2; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kCid}));
+    busy.Await(&Gate::flushing, i);
+    if (i == 1) time.Advance(1100);  // the lane gets narrow
+  }
+  g_WriteQueue.Enq(new TestBuffer(&open, {client_, kCid}));
+  {
+    const test::FastTime fast;
+    EXPECT_TRUE(test::Eventually([&] {
+      MutexLock lock(open.mtx);
+      return open.freed == 1;
+    }));
+  }
+  busy.Open();
+  busy.Await(&Gate::freed, 2);
+  open.Await(&Gate::freed, 1);
 }
 
 }  // namespace

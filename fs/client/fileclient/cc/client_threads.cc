@@ -15,6 +15,7 @@
 namespace vexa::fs {
 
 constexpr int64_t kRetryRdmaMs = 3600'000;
+constexpr int64_t kRetryThreadMs = 100;
 
 void ClientThreads::StartPeriodic(const std::string& name, int periodSec,
                                   std::function<void()> pass) {
@@ -34,10 +35,24 @@ void ClientThreads::StartPeriodic(const std::string& name, int periodSec,
     running_.erase(name);
     stopped_.NotifyAll();
   };
-  if (const int err = StartThread(name.c_str(), body)) {
-    TRACE(Client, ERROR, "Thread %s start failed (%d)", name.c_str(), err);
-    WorkerPool::Run(body);  // it asks for a thread again and again
-  }
+  Start(name, body);
+}
+
+void ClientThreads::Start(const std::string& name, const std::function<void()>& body) {
+  const int err = StartThread(name.c_str(), body);
+  if (err == 0) return;
+  TRACE(Client, ERROR, "Thread %s start failed (%d)", name.c_str(), err);
+  // The pool may have hardly a thread itself, so the body mustn't keep one of them.
+  WorkerPool::RunAfter(kRetryThreadMs, [this, name, body] {
+    MutexLock lock(mtx_);
+    const bool isOver = stopping_;
+    lock.Unlock();
+    if (isOver) {
+      body();  // ends at once
+    } else {
+      Start(name, body);
+    }
+  });
 }
 
 void ClientThreads::StopAll() {

@@ -28,6 +28,8 @@ class ClientThreads {
   void StopAll();
 
  private:
+  // Starts the thread as soon as the system allows it.
+  void Start(const std::string& name, const std::function<void()>& body);
   // One pass: renews and distributes the ticket, tries RDMA again, drops old directory entries.
   void Monitor(int periodSec);
 

@@ -145,6 +145,9 @@ void WriteQueue::Flush() {
       buffer->Free(&env);
       qMtx_.Lock();
       Leave(place);
+    } else {
+      Serve();  // the lane has to be watched, even if nothing else is queued
+      qMtx_.Lock();
     }
     self.beganMs = 0;
   }
