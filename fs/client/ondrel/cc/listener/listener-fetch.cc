@@ -97,8 +97,7 @@ void ListenerImpl::Activate(FeedBuffer* feed) {
   const auto self = shared_from_this();
   if (!feed->startOffsetValid_) {
     feed->state_ = FeedBuffer::kStarting;
-    WorkerPool::Run([self, shared] { self->FindStart(shared); });
-    return;
+    return FindStart(shared);
   }
   if (!feed->scanner_) feed->InitNewScanner();
   if (!feed->fetcher_) {
@@ -158,9 +157,12 @@ struct ListenerImpl::Start {
 // "auto.offset.reset" only applies when nothing was committed for the partition. With "latest", it
 // would skip messages otherwise.
 void ListenerImpl::FindStart(const FeedBufferRef& feed) {
-  if (config_.groupId_.empty()) return FindStartAtEnd(feed, {});
+  const auto self = shared_from_this();
+  if (config_.groupId_.empty()) {
+    return WorkerPool::Run([self, feed] { self->FindStartAtEnd(feed, {}); });
+  }
   const std::string key = CursorKey(*feed->feedInfo_, feed->topicUniq_, config_.groupId_);
-  RunNear(key, feed, FeedBuffer::kStarting, [self = shared_from_this(), feed] {
+  RunNear(key, feed, FeedBuffer::kStarting, [self, feed] {
     Start start;
     start.err = FetchCursor(*feed->sinfo_, *feed->feedInfo_, feed->topicUniq_,
                             self->config_.groupId_, &start.offset, &start.metadata);

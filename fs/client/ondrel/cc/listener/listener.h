@@ -255,7 +255,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void RunNear(const std::string& key, const FeedBufferRef& feed, FeedBuffer::State state,
                std::function<void()> job);
   struct Start;
-  void FindStart(const FeedBufferRef& feed) VEXA_EXCLUDES(listenerMtx_);
+  void FindStart(const FeedBufferRef& feed);  // doesn't wait
   void FindStartAtEnd(const FeedBufferRef& feed, Start start) VEXA_EXCLUDES(listenerMtx_);
   void BeginAt(const FeedBufferRef& feed, Start start) VEXA_EXCLUDES(listenerMtx_);
   void ScanDirectly(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
