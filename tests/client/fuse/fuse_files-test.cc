@@ -394,9 +394,10 @@ TEST_P(FuseFilesTest, ReadAheadUnderLocks) {
   fuseReadAhead(fs_, file, 0, kMiB - 1, 0);
   EXPECT_EQ(errno, EINVAL);
   fuseReadAhead(fs_, file, 0, kMiB - 1, kMiB / 4);
+  // A reader needs no lock for what no thread has begun.
+  EXPECT_TRUE(test::Eventually([&] { return locks.taken == 4; }));
   EXPECT_EQ(Read(file, 0, kMiB).data, std::string(kMiB, 'x'));
   EXPECT_EQ(Close(file), 0);
-  EXPECT_EQ(locks.taken, 4);
   EXPECT_EQ(locks.held, 0);
 }
 
