@@ -27,7 +27,7 @@ IdentityRef User(uint32_t uid) {
 }
 
 TEST(ContainerLanes, JobsOfOneContainerLeaveThreadsToOthers) {
-  auto& lanes = *new ContainerLanes(2);
+  static auto& lanes = *new ContainerLanes(2);
   std::counting_semaphore<> gate(0), done(0), other(0);
   std::atomic<int> running = 0, most = 0;
   for (int i = 0; i < 1000; ++i) {
