@@ -357,7 +357,7 @@ TEST_F(SilentServerTest, OffloadedFiles) {
 // Requests of a soft mount fail after a few tries, each in its own time.
 TEST_F(SilentServerTest, SoftMounts) {
   constexpr int kJobs = 10;
-  auto& lanes = *new fs::ContainerLanes(2);
+  static auto& lanes = *new fs::ContainerLanes(2);
   for (const bool isSoftFromTheStart : {true, false}) {
     client().mountMode().Set(!isSoftFromTheStart);
     std::counting_semaphore<> first(0);
