@@ -281,18 +281,17 @@ TEST_F(ConnectTest, OtherClustersWorkWithoutTheDefaultOne) {
     for (const char* const zuve : {"zuve0", "zuve1", "zuve2"}) {
       if (!isSilent) cluster_->Stop(zuve);
     }
-    for (const int askers : {400, 1}) {
-      const int64_t beganMs = test::SkippedMs();
-      std::vector<std::thread> threads;
-      for (int i = 0; i < askers; ++i) {
-        threads.emplace_back(
-            [id = uid++] { EXPECT_EQ(apiCommonGetUserName(id), std::to_string(id)); });
-      }
-      for (std::thread& thread : threads) thread.join();
-      // It isn't asked again soon.
-      EXPECT_LT(test::SkippedMs() - beganMs, askers > 1 ? 60'000 : 5'000) << isSilent;
-      EXPECT_LT(WorkerPool::Threads(), 100) << isSilent;
-    }
+    const int64_t beganMs = test::SkippedMs();
+    const auto ask = [](uint32_t id) {
+      EXPECT_EQ(apiCommonGetUserName(id), std::to_string(id));
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 400; ++i) threads.emplace_back(ask, uid++);
+    for (std::thread& thread : threads) thread.join();
+    // It isn't asked again soon, or each of these would wait for seconds.
+    for (int i = 0; i < 50; ++i) ask(uid++);
+    EXPECT_LT(test::SkippedMs() - beganMs, 120'000) << isSilent;
+    EXPECT_LT(WorkerPool::Threads(), 100) << isSilent;
     cluster_->Heal();
     for (const char* const zuve : {"zuve0", "zuve1", "zuve2"}) cluster_->Start(zuve);
     cluster_->Order("user adam" + std::to_string(uid) + " " + std::to_string(uid) + " 5");
