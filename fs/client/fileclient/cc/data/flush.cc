@@ -73,10 +73,10 @@ int FlushFileWA::Wait(VexClient&) {
 void FlushFileWA::Run(int) {
   err_ = 0;
   InodeWrites* const writes = inode->writesIfAny();
-  if (!writes) return MtimeSet(0);
+  if (!writes) return SendTimes(false);
   if (!flush) {
     writes->FlushBuffersNoWait();  // buffers keep the file alive
-    return MtimeSet(0);
+    return SendTimes(false);
   }
   await_.inode = inode;
   Do<&FlushFileWA::Arrived>(&await_);
@@ -84,23 +84,22 @@ void FlushFileWA::Run(int) {
 
 void FlushFileWA::Arrived(int) {
   err_ = inode->writes().wbufErr();
+  SendTimes(true);
+}
+
+void FlushFileWA::SendTimes(bool mtime) {
   IdleFlusherList& times = client().idleFlusher();
-  if (!times.HasInodeDeferredOp(inode, SETMTIME)) return MtimeSet(0);
-  DoWaitingIn<&FlushFileWA::MtimeSet>(&timeLanes, inode->primaryFid().cid, [this] {
-    client().idleFlusher().RunInodeDeferredOp(inode, SETMTIME);
-    return 0;
+  const bool isDue = (mtime && times.HasInodeDeferredOp(inode, SETMTIME)) ||
+                     (closes && times.HasInodeDeferredOp(inode, SETATIME));
+  if (!isDue) return Complete(err_);
+  DoWaitingIn<&FlushFileWA::TimesSent>(&timeLanes, inode->primaryFid().cid, [this, mtime] {
+    IdleFlusherList& list = client().idleFlusher();
+    if (mtime) list.RunInodeDeferredOp(inode, SETMTIME);
+    if (closes) list.RunInodeDeferredOp(inode, SETATIME);
+    return err_;
   });
 }
 
-void FlushFileWA::MtimeSet(int) {
-  IdleFlusherList& times = client().idleFlusher();
-  if (!closes || !times.HasInodeDeferredOp(inode, SETATIME)) return AtimeSet(0);
-  DoWaitingIn<&FlushFileWA::AtimeSet>(&timeLanes, inode->primaryFid().cid, [this] {
-    client().idleFlusher().RunInodeDeferredOp(inode, SETATIME);
-    return 0;
-  });
-}
-
-void FlushFileWA::AtimeSet(int) { Complete(err_); }
+void FlushFileWA::TimesSent(int err) { Complete(err); }
 
 }  // namespace vexa::fs

@@ -44,8 +44,8 @@ class FlushFileWA : public AsyncOp<FlushFileWA> {
   friend AsyncOp;
   void Run(int);
   void Arrived(int);
-  void MtimeSet(int);
-  void AtimeSet(int);
+  void SendTimes(bool mtime);
+  void TimesSent(int err);
 
   int err_ = 0;
   AwaitWritesWA await_;
