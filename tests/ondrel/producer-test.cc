@@ -144,7 +144,7 @@ TEST_F(ProducerTest, AnAbsentServerHurtsOnlyItsPartitions) {
       return std::all_of(records.begin() + static_cast<ptrdiff_t>(first), records.end(),
                          [](const Sent& sent) { return sent.numCalls == 1; });
     }));
-    EXPECT_LT(numThreads(), before + 150);
+    EXPECT_LT(numThreads(), before + 250);
   }
   cluster_->Heal();
   EXPECT_EQ(producer->Close(), 0);

@@ -336,7 +336,10 @@ TEST_F(RpcStrangers, LargeCallsOfMany) {
     const std::string body(MaxMsgLenExtended - 1, 'x');
     for (const auto& client : clients) EXPECT_NE(0u, client->Send(Gate::kGateId, 1, body));
   });
-  EXPECT_TRUE(Eventually([] { return CallsInProgress() > 30; }));
+  // On a busy machine, the thread sanitizer takes a second or more for each.
+  for (int n = 1; n <= 31; ++n) {
+    EXPECT_TRUE(Eventually([&] { return CallsInProgress() >= n; })) << n;
+  }
   sleep(1);
   EXPECT_GE(32, CallsInProgress());
   EXPECT_TRUE(Call(*Connect(), kNothing)) << "small calls are still taken";

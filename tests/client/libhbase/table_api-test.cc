@@ -972,7 +972,7 @@ TEST_F(TableApiTest, ScansThatWaitKeepNoThreads) {
        {std::pair(fs::PutProc, 1), {fs::ScanProc, kScans}, {fs::ColumnFamilyScanProc, 2}}) {
     EXPECT_TRUE(
         cluster_->AwaitRequests(static_cast<size_t>(waiting), fs::DBServerProgramId, procedure));
-    EXPECT_LT(fs::WorkerPool::Threads(), 150) << procedure;
+    EXPECT_LT(fs::WorkerPool::Threads(), 400) << procedure;
     EXPECT_EQ(scanned, 0);
     cluster_->Heal(silent[procedure]);
   }

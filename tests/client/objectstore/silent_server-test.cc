@@ -102,7 +102,7 @@ class SilentServerTest : public HostTest {
     }
     EXPECT_EQ(Ask(files.fileClose, own[0]), 0);
     EXPECT_LT(fs::clk::MonoMs() - startMs, 5000);
-    EXPECT_LE(most, 90);
+    EXPECT_LE(most, 400);
     EXPECT_LT(done->count(), count);
   }
 

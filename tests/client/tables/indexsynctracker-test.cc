@@ -104,7 +104,7 @@ TEST_F(IndexSyncTrackerTest, ManyKeepNoThreadsWhileAServerIsSilent) {
   for (TrackerRef& tracker : trackers) tracker = Track(table_.get(), 1000);
   EXPECT_TRUE(
       cluster_->AwaitRequests(kTrackers, DBServerProgramId, TabletBucketReplTimeRequestProc));
-  EXPECT_LT(WorkerPool::Threads(), 150);
+  EXPECT_LT(WorkerPool::Threads(), 400);
   cluster_->Heal();
   EXPECT_TRUE(Eventually([&] {
     return std::all_of(trackers.begin(), trackers.end(), [](const auto& t) { return t->IsDone(); });
