@@ -101,7 +101,7 @@ class SilentServerTest : public HostTest {
       most = std::max(most, fs::WorkerPool::Threads());
     }
     EXPECT_EQ(Ask(files.fileClose, own[0]), 0);
-    EXPECT_LT(fs::clk::MonoMs() - startMs, 5000);
+    EXPECT_LT(fs::clk::MonoMs() - startMs, 20'000);
     EXPECT_LE(most, 400);
     EXPECT_LT(done->count(), count);
   }

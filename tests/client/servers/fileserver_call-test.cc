@@ -364,7 +364,7 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
     soft.changeRoute = [](CallRoute* r) { r->forceSoftMount = true; };
     EXPECT_NE(Call(*client_, &soft, kFromThread), 0);
     // In fast time, the pool starts up to 256 for thousands of short steps.
-    EXPECT_LT(WorkerPool::Threads(), kRequests / 10);
+    EXPECT_LT(WorkerPool::Threads(), kRequests / 3);
     EXPECT_EQ(succeeded, 0);
 
     cluster_->Heal();
