@@ -37,9 +37,9 @@ ZUVEHost::ZUVEHost(std::string_view text) {
     uint16_t givenPort = 0;
     const bool inBrackets = address.starts_with('[') && address.ends_with(']');
     if (inBrackets) address = address.substr(1, address.size() - 2);
-    if (!inBrackets && ip.parseSocket(address.c_str(), &givenPort)) {
+    if (!inBrackets && ip.parseSocket(address.c_str(), &givenPort, &tryLater)) {
       address.resize(address.rfind(':'));
-    } else if (!ip.parseString(address.c_str())) {
+    } else if (!ip.parseString(address.c_str(), false, &tryLater)) {
       continue;
     }
     ips.push_back(ip);
@@ -93,6 +93,7 @@ bool ZUVEHost::Has(const IpAddr& ip, uint16_t p) const {
 bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
                       ClusterConfEntry* entry) {
   *entry = {};
+  bool tryLater = false;
   while (!line.empty()) {
     const std::string_view token = NextPart(&line, ' ');
     if (token.empty()) continue;
@@ -104,10 +105,14 @@ bool ParseClusterLine(std::string_view line, size_t maxHosts, bool takeOptions,
       }
     } else if (entry->hosts.size() < maxHosts) {
       ZUVEHost host(token);
+      tryLater |= host.tryLater;
       if (!host.ips.empty()) entry->hosts.push_back(std::move(host));
     }
   }
-  if (entry->hosts.empty()) return false;
+  if (entry->hosts.empty()) {
+    entry->tryLater = tryLater;
+    return false;
+  }
   if (takeOptions) SetClusterConfParsingDone();
   return true;
 }

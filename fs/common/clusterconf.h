@@ -35,11 +35,13 @@ struct ZUVEHost {
   std::string host;  // its name, when one is given
   std::vector<IpAddr> ips;
   uint16_t port = kZuvePort;  // of all its addresses: the last one given
+  bool tryLater = false;      // it has names that can't be looked up at the moment
 };
 
 struct ClusterConfEntry {
   std::string name;
   std::vector<ZUVEHost> hosts;
+  bool tryLater = false;  // it has no hosts only because of that
 };
 
 // False for a line without a usable server or with a bad option. Options are stored for the calling

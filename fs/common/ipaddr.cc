@@ -5,10 +5,12 @@
 #include <netinet/in.h>
 
 #include <cctype>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
+#include "fs/common/errors.h"
 #include "fs/common/hashtable.h"
 #include "fs/server/common/murmur.h"
 
@@ -177,22 +179,28 @@ std::string IpAddr::debugString() const {
   return out;
 }
 
-bool IpAddr::parseString(const char* text, bool skipParseHostName) {
+bool IpAddr::parseString(const char* text, bool skipParseHostName, bool* tryLater) {
   Clear();
   in6_addr bytes;
   if (inet_pton(AF_INET, text, &bytes) == 1) return BytesToIpAddr(bytes.s6_addr, 4, this);
   if (inet_pton(AF_INET6, text, &bytes) == 1) return BytesToIpAddr(bytes.s6_addr, 16, this);
-  return !skipParseHostName && parseHostName(text, IPUNSPEC);
+  return !skipParseHostName && parseHostName(text, IPUNSPEC, tryLater);
 }
 
-bool IpAddr::parseHostName(const char* name, IpFamily family) {
+bool IpAddr::parseHostName(const char* name, IpFamily family, bool* tryLater) {
   Clear();
   if (*name == '\0' || isNumericHost(name) || strchr(name, ':')) return false;
   addrinfo hints = {};
   hints.ai_family = family;
   hints.ai_protocol = IPPROTO_TCP;
   addrinfo* results = nullptr;
-  if (getaddrinfo(name, nullptr, &hints, &results) != 0) return false;
+  errno = 0;
+  if (const int err = getaddrinfo(name, nullptr, &hints, &results)) {
+    // Without a free descriptor, the name is said to be unknown.
+    const bool isUnknown = (err == EAI_NONAME || err == EAI_NODATA) && !IsOutOfRoom(errno);
+    if (tryLater && !isUnknown) *tryLater = true;
+    return false;
+  }
   for (const addrinfo* r = results; r; r = r->ai_next) {
     IpAddr found;
     found.CopyFrom(r->ai_addr);
@@ -228,7 +236,7 @@ bool IpAddr::parseSubnet(const char* text, unsigned* prefix) {
   return false;
 }
 
-bool IpAddr::parseSocket(const char* text, uint16_t* port) {
+bool IpAddr::parseSocket(const char* text, uint16_t* port, bool* tryLater) {
   Clear();
   *port = 0;
   const char* colon = strrchr(text, ':');
@@ -242,7 +250,7 @@ bool IpAddr::parseSocket(const char* text, uint16_t* port) {
     --end;
   }
   if (static_cast<size_t>(end - begin) > kMaxHostName) return false;
-  if (!parseString(std::string(begin, end).c_str())) return false;
+  if (!parseString(std::string(begin, end).c_str(), false, tryLater)) return false;
   *port = static_cast<uint16_t>(number);
   return true;
 }

@@ -88,16 +88,17 @@ class IpAddr {
   // Several lines for a person to read.
   std::string debugString() const;
 
-  bool parseString(const char* text, bool skipParseHostName = false);
+  // `tryLater` becomes true when the name service can't answer at the moment.
+  bool parseString(const char* text, bool skipParseHostName = false, bool* tryLater = nullptr);
   // Takes the first address that other hosts can reach, else the last one. Refuses names that have
   // only digits, which the resolver would read as a number. Doesn't ask the name service about
   // texts with a colon.
-  bool parseHostName(const char* name, IpFamily family);
+  bool parseHostName(const char* name, IpFamily family, bool* tryLater = nullptr);
   // "address/prefix"
   bool parseSubnet(const char* text, unsigned* prefix);
   // "host:port" or "[host]:port". False also when the port is missing, 0 or above 65535; the
   // port is 0 then.
-  bool parseSocket(const char* text, uint16_t* port);
+  bool parseSocket(const char* text, uint16_t* port, bool* tryLater = nullptr);
   // The length of a subnet prefix that suits this address. What follows the number is ignored.
   bool parsePrefix(const char* text, unsigned* prefix) const;
 

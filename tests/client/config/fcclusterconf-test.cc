@@ -1,7 +1,9 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 
 #include <arpa/nameser.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -11,6 +13,22 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/common/cluster_options.h"
 #include "tests/support/tempdir.h"
+
+static bool dnsIsAway = false;
+
+// Stands in for the C library's. There is one host, "far".
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                           addrinfo** found) {
+  const bool isFar = strcmp(name, "far") == 0;
+  if (dnsIsAway) {
+    errno = EMFILE;
+    return isFar ? EAI_AGAIN : EAI_NONAME;
+  }
+  if (!isFar) return EAI_NONAME;
+  static const auto real =
+      reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  return real("10.0.0.99", service, hints, found);
+}
 
 namespace vexa::fs {
 namespace {
@@ -112,6 +130,47 @@ TEST_F(ClustersTest, CoreSiteNamesTheDefault) {
   FCClusterConfParser clusters(nullptr, true, "/site.xml");
   EXPECT_STREQ(clusters.GetDefaultClusterName(), "10.0.7.1:7222");
   EXPECT_EQ(Name(clusters.LookupCluster("c1")), "c1");
+}
+
+// Without its host names, the first cluster is still the default.
+TEST_F(ClustersTest, DefaultIsTheSameWhileDnsIsAway) {
+  const struct {
+    const char *uri, *list, *name, *hosts;
+  } cases[] = {
+      {"vexafs://far:7223/", "beta 10.0.0.1\n", "far:7223", "10.0.0.99:7223"},
+      {"vexafs:///", "alpha far\nbeta 10.0.0.1\n", "alpha", "10.0.0.99:7222"},
+      {"vexafs:///", "alpha far 10.0.0.2\nbeta 10.0.0.1\n", "alpha", "10.0.0.2:7222"},
+      {"vexafs:///", "empty\nbad far colour=red\nbeta 10.0.0.1\n", "beta", "10.0.0.1:7222"},
+      {"vexafs:///", "alpha far\n", "alpha", "10.0.0.99:7222"},
+      {"vexafs:///", "alpha nowhere\nbeta 10.0.0.1\n", "alpha", nullptr},
+  };
+  for (const auto& c : cases) {
+    WriteList(c.list);
+    std::ofstream(home_ + "/site.xml")
+        << "<a><b><name>fs.default.name</name><value>" << c.uri << "</value></b></a>";
+    dnsIsAway = true;
+    FCClusterConfParser clusters(nullptr, true, "/site.xml");
+    EXPECT_STREQ(clusters.GetDefaultClusterName(), c.name);
+    clusters.AddCluster("10.0.0.5", 7222);
+    if (const ClusterConfEntry* entry = clusters.GetDefaultClusterEntry()) {
+      EXPECT_EQ(Hosts(entry), c.hosts);
+    }
+    dnsIsAway = false;
+    const ClusterConfEntry* const entry = clusters.GetDefaultClusterEntry();
+    ASSERT_EQ(entry != nullptr, c.hosts != nullptr) << c.list;
+    if (entry) {
+      EXPECT_EQ(Hosts(entry), c.hosts);
+    }
+    EXPECT_STREQ(clusters.GetDefaultClusterName(), c.name);
+  }
+  // A host that doesn't exist won't come back.
+  EXPECT_STREQ(FCClusterConfParser(nullptr, true, "/site.xml").GetDefaultClusterName(), "beta");
+
+  std::filesystem::remove(file_);
+  FCClusterConfParser late(nullptr, true, "/site.xml");
+  EXPECT_EQ(late.GetDefaultClusterEntry(), nullptr);
+  WriteList("alpha far\n");
+  EXPECT_EQ(Name(late.GetDefaultClusterEntry()), "alpha");
 }
 
 TEST_F(ClustersTest, FollowsTheFile) {

@@ -36,7 +36,7 @@ ClusterConfEntry* FindOrLearn(const char* name, bool askDefaultCluster, Lookup l
 }
 
 VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int* err) {
-  *err = ENOENT;
+  *err = ccp.load()->IsDefaultMissing() ? EAGAIN : ENOENT;
   VexClient* client = nullptr;
   if (cluster) {
     client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), args.newInstance, err);
@@ -174,7 +174,10 @@ VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args) 
   // Only known after the library has started.
   *err = init(args.library);
   if (*err) return nullptr;
-  return connectCluster(parseClusterName(parsePath(uri)).c_str(), args, err);
+  bool isNamed = true;  // stays so for "/vexa/", whose name is empty
+  const std::string cluster = parseClusterName(parsePath(uri), &isNamed);
+  return isNamed ? connectCluster(cluster.c_str(), args, err)
+                 : connectCluster("default", 0, args, err);
 }
 
 VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePath) {
@@ -184,7 +187,11 @@ VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePat
 
 void TellNoConnection(const char* cluster, int err) {
   std::string why = STRERROR(err);
-  if (err == ENOENT) {
+  FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
+  if (err == EAGAIN && clusters && clusters->IsDefaultMissing()) {
+    why = std::string("the host names of the default cluster, ") +
+          clusters->GetDefaultClusterName() + ", can't be looked up";
+  } else if (err == ENOENT) {
     const std::string home = VexaHome(), list = ClusterConfFileInUse();
     if (access(home.c_str(), X_OK) != 0) {
       why = "there is no platform at " + home + "; VEXA_HOME says where to look";

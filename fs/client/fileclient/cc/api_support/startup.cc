@@ -196,8 +196,9 @@ struct UserQuestion {
   int Ask() const {
     const MachineUsersOnly noCircle;
     const SoftTries soft;
-    const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
-    if (!cluster) return ENOENT;
+    FCClusterConfParser& clusters = *ccp.load();
+    const ClusterConfEntry* const cluster = clusters.GetDefaultClusterEntry();
+    if (!cluster) return clusters.IsDefaultMissing() ? EAGAIN : ENOENT;
     int err = 0;
     VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
     // Without a ticket the answer comes at once, and the next one may be another.

@@ -73,7 +73,8 @@ int FCClusterConfParser::LookupClusterInDns(const char* cluster, const sockaddr_
     const std::string line = RecordText(record);
     // Anyone on the network may have forged the answer, so it mustn't change a known cluster.
     const bool known = LookupCluster(std::string(ClusterNameOf(line)).c_str());
-    ParseAndAddCluster(line, !known);
+    ClusterConfEntry entry;
+    if (ParseClusterLine(line, kMaxHosts, !known, &entry)) Add(std::move(entry));
   }
   return 0;
 }

@@ -24,8 +24,6 @@ std::atomic<FCClusterConfParser*> ccp{nullptr};
 
 namespace {
 
-constexpr size_t kMaxHosts = 12;  // of a cluster; further ones are ignored
-
 // The elements of "host:port,host,...". Empty, with a trace, when the text is too long.
 std::vector<std::string> SplitHosts(const char* hosts) {
   constexpr size_t kMaxLength = 1023;
@@ -45,6 +43,16 @@ std::vector<std::string> SplitHosts(const char* hosts) {
   return list;
 }
 
+std::string NameByServer(const std::string& host, int port) {
+  return host + ":" + std::to_string(port);
+}
+
+// A server as in the list.
+std::string ServerText(const std::string& host, int port) {
+  const bool isIpv6 = host.find(':') != std::string::npos && !host.starts_with('[');
+  return NameByServer(isIpv6 ? "[" + host + "]" : host, port);
+}
+
 }  // namespace
 
 FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool parseConfOptions,
@@ -52,8 +60,8 @@ FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool parse
     : clusterConfFile_(clusterConfPath ? clusterConfPath : GetClusterConfFile()) {
   if (parseConfOptions) {
     if (ReadCoreSite(nullptr, coreSitePath) != 0) return;
-    const std::string& defaultName = CoreSite().defaultName;
-    if (!defaultName.empty()) ParseURI(defaultName.c_str());
+    defaultUri_ = CoreSite().defaultName;
+    ParseURI(defaultUri_.c_str());
   }
   std::vector<std::string> lines;
   if (ReadLines(&lines) != 0) return;
@@ -69,13 +77,25 @@ ClusterConfEntry* FCClusterConfParser::Find(const Match& match) {
   return nullptr;
 }
 
-ClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
-  return Find([](const ClusterConfEntry&) { return true; });
+const char* FCClusterConfParser::GetDefaultClusterName() {
+  MutexLock l(clusterTableMutex_);
+  return defaultName_.empty() ? nullptr : defaultName_.c_str();
 }
 
-const char* FCClusterConfParser::GetDefaultClusterName() {
-  const ClusterConfEntry* entry = GetDefaultClusterEntry();
-  return entry ? entry->name.c_str() : nullptr;
+ClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
+  if (ClusterConfEntry* entry = LookupCluster(GetDefaultClusterName())) return entry;
+  RefreshClusters();
+  return LookupCluster(GetDefaultClusterName());
+}
+
+bool FCClusterConfParser::IsDefaultMissing() {
+  const char* name = GetDefaultClusterName();
+  return name && !LookupCluster(name);
+}
+
+void FCClusterConfParser::SetDefault(const std::string& name) {
+  MutexLock l(clusterTableMutex_);
+  if (defaultName_.empty()) defaultName_ = name;
 }
 
 ClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
@@ -104,27 +124,28 @@ bool FCClusterConfParser::ClusterContainsIP(const char* clusterName, const IpAdd
 }
 
 ClusterConfEntry* FCClusterConfParser::Add(ClusterConfEntry&& entry) {
+  SetDefault(entry.name);
   auto added = std::make_unique<ClusterConfEntry>(std::move(entry));
   MutexLock l(clusterTableMutex_);
   clusterTable_.push_back(std::move(added));
   return clusterTable_.back().get();
 }
 
-ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line, bool takeOptions) {
+ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line) {
   ClusterConfEntry entry;
-  return ParseClusterLine(line, kMaxHosts, takeOptions, &entry) ? Add(std::move(entry)) : nullptr;
+  if (ParseClusterLine(line, kMaxHosts, true, &entry)) return Add(std::move(entry));
+  if (entry.tryLater) SetDefault(entry.name);
+  return nullptr;
 }
 
 // Text from callers is never parsed as a line of the list, because it might contain options.
 
 ClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
   if (!host || !*host) return nullptr;
-  const std::string suffix = ":" + std::to_string(port);
-  const bool isIpv6 = strchr(host, ':') && *host != '[';
-  ZUVEHost server((isIpv6 ? "[" + std::string(host) + "]" : host) + suffix);
+  ZUVEHost server(ServerText(host, port));
   if (server.ips.empty()) return nullptr;
   SetClusterConfParsingDone();
-  return Add({host + suffix, {std::move(server)}});
+  return Add({NameByServer(host, port), {std::move(server)}});
 }
 
 ClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) {
@@ -179,7 +200,8 @@ int FCClusterConfParser::ParseURI(const char* uri) {
   std::string host;
   uint16_t port;
   if (const int err = ServerOfUri(uri, &host, &port)) return err;
-  if (!host.empty()) AddCluster(host.c_str(), port);
+  if (host.empty()) return 0;
+  ParseAndAddCluster(NameByServer(host, port) + " " + ServerText(host, port));
   return 0;
 }
 
@@ -208,6 +230,7 @@ int FCClusterConfParser::ReadLines(std::vector<std::string>* lines) {
 }
 
 int FCClusterConfParser::RefreshClusters() {
+  if (!LookupCluster(GetDefaultClusterName())) ParseURI(defaultUri_.c_str());
   std::vector<std::string> names;
   return GetClusters(SIZE_MAX, &names);
 }

@@ -23,9 +23,11 @@ namespace vexa::fs {
 int ServerOfUri(const char* uri, std::string* host, uint16_t* port);
 
 // One object for the process, used by any thread. Clusters are never removed, so entries and names
-// that it returns stay valid for ever; the first one is the default. Adding resolves host names,
-// which can take long. Two threads may both add the same cluster; then lookups find the first
-// entry.
+// that it returns stay valid for ever. Adding resolves host names, which can take long. Two threads
+// may both add the same cluster; then lookups find the first entry.
+//
+// The first cluster stays the default, even while the host names of its servers can't be looked up.
+// Otherwise, programs would create their files in another cluster.
 class FCClusterConfParser {
  public:
   // The list at `clusterConfPath`, or of this installation when that is null. With
@@ -34,7 +36,10 @@ class FCClusterConfParser {
   FCClusterConfParser(const char* clusterConfPath, bool parseConfOptions, const char* coreSitePath);
 
   const char* GetDefaultClusterName();  // null without clusters
+  // Null when it isn't known, or its servers aren't. Looks for them again first.
   ClusterConfEntry* GetDefaultClusterEntry();
+  // Whether the default cluster's servers aren't known yet.
+  bool IsDefaultMissing();
   ClusterConfEntry* LookupCluster(const char* cluster);
   // Finds a cluster by one of its ZUVE servers; with port 0, `host` is the cluster's name.
   ClusterConfEntry* LookupCluster(const char* host, uint16_t port);
@@ -52,7 +57,8 @@ class FCClusterConfParser {
   // when DNS doesn't answer. `nameServer` is asked instead of the host's own.
   int LookupClusterInDns(const char* cluster, const sockaddr_in* nameServer = nullptr);
 
-  // Adds clusters that are new in the file. -1 when it can't be read.
+  // Adds clusters that are new in the file, and the core-site file's one if the default is missing.
+  // -1 when the file can't be read.
   int RefreshClusters();
   // The same, with the names of up to `max` usable clusters in the order of the file.
   int GetClusters(size_t max, std::vector<std::string>* names);
@@ -69,12 +75,17 @@ class FCClusterConfParser {
 
   ClusterConfEntry* Find(const Match& match);
   ClusterConfEntry* Add(ClusterConfEntry&& entry);
-  ClusterConfEntry* ParseAndAddCluster(std::string_view line, bool takeOptions = true);
+  void SetDefault(const std::string& name);  // if there is none yet
+  ClusterConfEntry* ParseAndAddCluster(std::string_view line);
   // The lines of the file that name clusters, without comments.
   int ReadLines(std::vector<std::string>* lines);
 
+  static constexpr size_t kMaxHosts = 12;  // of a cluster; further ones are ignored
+
+  std::string defaultUri_;   // from the core-site file
   Mutex clusterTableMutex_;  // held briefly, with no other lock
   std::vector<std::unique_ptr<ClusterConfEntry>> clusterTable_ VEXA_GUARDED_BY(clusterTableMutex_);
+  std::string defaultName_ VEXA_GUARDED_BY(clusterTableMutex_);  // never changes once it is set
 
   // Held for reading while the file is read, for writing while it is replaced.
   SharedMutex clusterConfRWLock_;
