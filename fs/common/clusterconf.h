@@ -41,7 +41,8 @@ struct ZUVEHost {
 struct ClusterConfEntry {
   std::string name;
   std::vector<ZUVEHost> hosts;
-  bool tryLater = false;  // it has no hosts only because of that
+  bool tryLater = false;       // it has no hosts only because of that
+  bool isProvisional = false;  // named by its server until somebody knows its name
 };
 
 // False for a line without a usable server or with a bad option. Options are stored for the calling

@@ -22,15 +22,19 @@ namespace {
 
 bool IsDefault(const char* name) { return strcasecmp(name, "default") == 0; }
 
-// Asks the default cluster if `askDefaultCluster`, then reads the cluster list again, and at last
-// asks DNS.
+// Reads the cluster list again, then asks the default cluster unless `isDefaultAway` is null, and
+// at last asks DNS.
 template <typename Lookup>
-ClusterConfEntry* FindOrLearn(const char* name, bool askDefaultCluster, Lookup lookup) {
+ClusterConfEntry* FindOrLearn(const char* name, bool* isDefaultAway, Lookup lookup) {
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
   if (ClusterConfEntry* const found = lookup(clusters)) return found;
-  if (askDefaultCluster) UpdateClustersFromGNS();
   clusters.RefreshClusters();
   if (ClusterConfEntry* const found = lookup(clusters)) return found;
+  if (isDefaultAway) {
+    *isDefaultAway = UpdateClustersFromGNS() == EAGAIN;
+    if (!*isDefaultAway) clusters.RefreshClusters();
+    if (ClusterConfEntry* const found = lookup(clusters)) return found;
+  }
   clusters.LookupClusterInDns(name);
   return lookup(clusters);
 }
@@ -76,22 +80,14 @@ VexClient::Options ClientOptions(const ClusterConfEntry& cluster) {
 }
 
 int UpdateClustersFromGNS() {
-  const ClusterConfEntry* const cluster = ccp.load()->GetDefaultClusterEntry();
-  if (!cluster) {
-    TRACE(LibHdfsFCClusterConf, INFO, "UpdateClustersFromGNS: failed to get default cluster");
-    return -1;
+  const int err = AskDefaultCluster([](VexClient& client) {
+    zuve::ClusterGroupListResponse reply;
+    return GetCGInfoAndUpdateGlobalConf(client, &reply);
+  });
+  if (err) {
+    TRACE(LibHdfsFCClusterConf, WARN, "UpdateClustersFromGNS: failed to update clusters, error %d",
+          err);
   }
-  int err = 0;
-  VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
-  if (!client) {
-    TRACE(LibHdfsFCClusterConf, WARN,
-          "UpdateClustersFromGNS: failed to get default clnt object %d ", err);
-    return -1;
-  }
-  const ActAs self(nullptr);  // as in VexClient::Init
-  zuve::ClusterGroupListResponse reply;
-  err = GetCGInfoAndUpdateGlobalConf(*client, &reply);
-  ReleaseClient(client);
   return err;
 }
 
@@ -103,7 +99,7 @@ VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err
   const auto lookup = [&](FCClusterConfParser& clusters) {
     return clusters.LookupCluster(cluster);
   };
-  return Connect(FindOrLearn(cluster, false, lookup), args, err);
+  return Connect(FindOrLearn(cluster, nullptr, lookup), args, err);
 }
 
 VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& args, int* err) {
@@ -114,15 +110,19 @@ VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& ar
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
   if (IsDefault(host)) return Connect(clusters.GetDefaultClusterEntry(), args, err);
   const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(host, port); };
-  const ClusterConfEntry* cluster = FindOrLearn(host, true, lookup);
-  if (!cluster && port != 0) cluster = clusters.AddCluster(host, port);
-  return Connect(cluster, args, err);
+  bool isDefaultAway = false;
+  const ClusterConfEntry* cluster = FindOrLearn(host, &isDefaultAway, lookup);
+  if (!cluster && port != 0) cluster = clusters.AddCluster(host, port, isDefaultAway);
+  VexClient* const client = Connect(cluster, args, err);
+  if (!cluster && isDefaultAway) *err = EAGAIN;
+  return client;
 }
 
 VexClient* connectWithOptions(VexClient::Options options, int* err) {
   const std::string name = options.clusterName;
   const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(name.c_str()); };
-  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), true, lookup);
+  bool isDefaultAway = false;
+  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), &isDefaultAway, lookup);
   if (cluster) {
     options.clusterName = cluster->name;
     if (options.zuves.empty()) options.zuves = ZuveAddressesOf(*cluster);
@@ -133,7 +133,7 @@ VexClient* connectWithOptions(VexClient::Options options, int* err) {
 VexClient* connectKvStores(VexClient::Options options, int* err) {
   const std::string name = options.clusterName;
   const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(name.c_str()); };
-  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), false, lookup);
+  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), nullptr, lookup);
   *err = ENOENT;
   if (!cluster) return nullptr;
   options.clusterName = cluster->name;

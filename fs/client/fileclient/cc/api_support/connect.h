@@ -25,7 +25,8 @@ struct ConnectArgs {
 };
 
 // These start the library first. Null with an errno in `err`, which may be null: ENOENT for an
-// unknown cluster. They contact the cluster, so they can take long.
+// unknown cluster, or EAGAIN while the default cluster can't be asked about it or has host names
+// that can't be looked up. They contact the cluster, so they can take long.
 VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err);
 // Finds the cluster by one of its ZUVE servers, which needn't be known yet. With port 0, `host` is
 // the cluster's name, or "default" for the first cluster of the list.
@@ -41,8 +42,7 @@ VexClient* connectWithOptions(VexClient::Options options, int* err);
 VexClient* connectKvStores(VexClient::Options options, int* err);
 
 // Asks the default cluster for the clusters of its group, which are found once the cluster list is
-// read again. 0, -1 when there is no default cluster to ask, or an errno. The library must have
-// started.
+// read again. 0 or an errno, as from AskDefaultCluster.
 int UpdateClustersFromGNS();
 VexClient* connectPath(std::string_view uri, int* err, const ConnectArgs& args = {});
 // For gateways that bring their own core-site file.

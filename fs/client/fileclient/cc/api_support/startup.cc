@@ -182,16 +182,11 @@ int StartFileData(const VexClientInitParams& params, bool needsShmem) {
   return 0;
 }
 
-// A question about a user, for the default cluster. Its caller may stop waiting before it ends.
-struct UserQuestion {
+// A question for the default cluster. Its caller may stop waiting before it ends.
+struct DefaultClusterQuestion {
   static inline std::atomic<int> abandoned{0};  // those without a caller
 
-  explicit UserQuestion(const ZuveRequest& from)
-      : ask(from), request(from.request->New()), reply(from.reply->New()) {
-    request->CheckTypeAndMergeFrom(*from.request);
-    ask.request = request.get();
-    ask.reply = reply.get();
-  }
+  explicit DefaultClusterQuestion(std::function<int(VexClient&)> f) : ask(std::move(f)) {}
 
   int Ask() const {
     const MachineUsersOnly noCircle;
@@ -203,14 +198,12 @@ struct UserQuestion {
     VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
     // Without a ticket the answer comes at once, and the next one may be another.
     if (!client) return FatalError(err) ? err : EAGAIN;
-    err = client->zuve().Call(ask);
+    err = ask(*client);
     ReleaseClient(client);
     return err;
   }
 
-  ZuveRequest ask;
-  const std::unique_ptr<MessageLite> request;
-  const std::unique_ptr<MessageLite> reply;
+  const std::function<int(VexClient&)> ask;
   Mutex mtx;
   CondVar ended;
   bool hasEnded VEXA_GUARDED_BY(mtx) = false;
@@ -218,14 +211,14 @@ struct UserQuestion {
   int err VEXA_GUARDED_BY(mtx) = EAGAIN;
 };
 
-// For users whom this machine doesn't know. Only called after the library has started. The default
-// cluster may be away while the program works with another one, which mustn't wait for it.
-int AskDefaultCluster(const ZuveRequest& request) {
+}  // namespace
+
+int AskDefaultCluster(std::function<int(VexClient&)> ask) {
   constexpr int64_t kPatienceMs = 10'000, kAwayMs = 30'000;
   static std::atomic<int64_t> awayUntilMs{0};
-  if (clk::MonoMs() < awayUntilMs || UserQuestion::abandoned > 0) return EAGAIN;
+  if (clk::MonoMs() < awayUntilMs || DefaultClusterQuestion::abandoned > 0) return EAGAIN;
 
-  const auto question = std::make_shared<UserQuestion>(request);
+  const auto question = std::make_shared<DefaultClusterQuestion>(std::move(ask));
   const int64_t giveUpMs = clk::MonoMs() + kPatienceMs;
   static ContainerLanes& lanes = *new ContainerLanes(16);  // thousands may ask at once
   lanes.Run(nullptr, 0, [question] {
@@ -238,7 +231,7 @@ int AskDefaultCluster(const ZuveRequest& request) {
     }
     question->err = err;
     question->hasEnded = true;
-    if (question->isAbandoned) --UserQuestion::abandoned;
+    if (question->isAbandoned) --DefaultClusterQuestion::abandoned;
     question->ended.NotifyAll();
   });
   MutexLock lock(question->mtx);
@@ -246,13 +239,31 @@ int AskDefaultCluster(const ZuveRequest& request) {
     question->ended.WaitUntil(question->mtx, giveUpMs);
   }
   if (question->err == EAGAIN) awayUntilMs = clk::MonoMs() + kAwayMs;
-  if (question->hasEnded) {
-    request.reply->CheckTypeAndMergeFrom(*question->reply);
-  } else {
+  if (!question->hasEnded) {
     question->isAbandoned = true;
-    ++UserQuestion::abandoned;
+    ++DefaultClusterQuestion::abandoned;
   }
   return question->err;
+}
+
+namespace {
+
+// For users whom this machine doesn't know. Only called after the library has started.
+int AskAboutUser(const ZuveRequest& request) {
+  struct Copy {
+    std::unique_ptr<MessageLite> request, reply;
+  };
+  const auto copy =
+      std::make_shared<Copy>(Copy{std::unique_ptr<MessageLite>(request.request->New()),
+                                  std::unique_ptr<MessageLite>(request.reply->New())});
+  copy->request->CheckTypeAndMergeFrom(*request.request);
+  const int err = AskDefaultCluster([copy, ask = request](VexClient& client) mutable {
+    ask.request = copy->request.get();
+    ask.reply = copy->reply.get();
+    return client.zuve().Call(ask);
+  });
+  if (err != EAGAIN) request.reply->CheckTypeAndMergeFrom(*copy->reply);
+  return err;
 }
 
 int Start(const InitArgs& args, const VexClientInitParams& params, bool needsShmem) {
@@ -282,7 +293,7 @@ int StartOnce(StartFn start) {
     WriteTraces();
     return err;
   }
-  AskClusterForUsers(&AskDefaultCluster);
+  AskClusterForUsers(&AskAboutUser);
   started.store(true, std::memory_order_release);
   return 0;
 }

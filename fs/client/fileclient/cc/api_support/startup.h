@@ -3,7 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
+#include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/mutex.h"
 
@@ -30,6 +32,10 @@ int init(const InitArgs& args);
 // The same with ready options, for hosts with their own configuration. The core-site file, if there
 // is one, names the default cluster. If the system refuses shared memory, these go on without.
 int initWithParams(const VexClientInitParams& params, int numRpcThreads);
+// Lets `ask` send requests to the default cluster, and returns its result. That cluster may be away
+// while the program works with another one, which mustn't wait for it: EAGAIN after ten seconds,
+// and at once for the next half minute. `ask` may still run then. The library must have started.
+int AskDefaultCluster(std::function<int(VexClient&)> ask);
 // Whether this process is a fork of one in which the library had started. The library's threads
 // only exist in that process, and may have held locks here, so requests would wait for ever.
 bool IsForkedCopy();

@@ -57,7 +57,8 @@ std::string ServerText(const std::string& host, int port) {
 
 FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool parseConfOptions,
                                          const char* coreSitePath)
-    : clusterConfFile_(clusterConfPath ? clusterConfPath : GetClusterConfFile()) {
+    : firstConfFile_(clusterConfPath ? clusterConfPath : GetClusterConfFile()),
+      clusterConfFile_(firstConfFile_) {
   if (parseConfOptions) {
     if (ReadCoreSite(nullptr, coreSitePath) != 0) return;
     defaultUri_ = CoreSite().defaultName;
@@ -108,7 +109,7 @@ ClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t 
   IpAddr ip;
   ip.parseString(host, true);
   return Find([&](const ClusterConfEntry& e) {
-    return std::any_of(e.hosts.begin(), e.hosts.end(), [&](const ZUVEHost& h) {
+    return !e.isProvisional && std::any_of(e.hosts.begin(), e.hosts.end(), [&](const ZUVEHost& h) {
       return (h.port == port && strcasecmp(h.host.c_str(), host) == 0) || h.Has(ip, port);
     });
   });
@@ -140,12 +141,15 @@ ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line)
 
 // Text from callers is never parsed as a line of the list, because it might contain options.
 
-ClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
+ClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port, bool isProvisional) {
   if (!host || !*host) return nullptr;
+  const std::string name = NameByServer(host, port);
+  ClusterConfEntry* const known = isProvisional ? LookupCluster(name.c_str()) : nullptr;
+  if (known) return known;
   ZUVEHost server(ServerText(host, port));
   if (server.ips.empty()) return nullptr;
   SetClusterConfParsingDone();
-  return Add({NameByServer(host, port), {std::move(server)}});
+  return Add({.name = name, .hosts = {std::move(server)}, .isProvisional = isProvisional});
 }
 
 ClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) {
@@ -218,6 +222,10 @@ int FCClusterConfParser::ReadLines(std::vector<std::string>* lines) {
       TRACE(LibHdfsFCClusterConf, ERROR, "error opening %s, err: %s", file, STRERROR(err));
     }
     if (err) return -1;
+    std::string first;  // of the host's own clusters, some may be newer than a group's list
+    if (clusterConfFile_ != firstConfFile_ && ReadFileHead(firstConfFile_, kMaxSize, &first) == 0) {
+      text += "\n" + first;
+    }
   }
   std::string_view rest = text;
   while (!rest.empty()) {
@@ -241,6 +249,7 @@ int FCClusterConfParser::GetClusters(size_t max, std::vector<std::string>* names
   for (const std::string& line : lines) {
     if (names->size() >= max) break;
     const std::string name(ClusterNameOf(line));
+    if (std::find(names->begin(), names->end(), name) != names->end()) continue;
     if (LookupCluster(name.c_str()) || ParseAndAddCluster(line)) names->push_back(name);
   }
   return 0;

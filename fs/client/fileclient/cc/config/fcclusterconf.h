@@ -42,12 +42,13 @@ class FCClusterConfParser {
   bool IsDefaultMissing();
   ClusterConfEntry* LookupCluster(const char* cluster);
   // Finds a cluster by one of its ZUVE servers; with port 0, `host` is the cluster's name.
+  // Provisional clusters are only found by name.
   ClusterConfEntry* LookupCluster(const char* host, uint16_t port);
   bool ClusterContainsIP(const char* clusterName, const IpAddr& ip, int port);
 
   // Add a cluster that callers name by its servers. Null when no server has an address. For tables,
   // `hosts` is a list "host:port,host,...".
-  ClusterConfEntry* AddCluster(const char* host, int port);
+  ClusterConfEntry* AddCluster(const char* host, int port, bool isProvisional = false);
   ClusterConfEntry* LookupVexaDBCluster(const char* hosts);
   ClusterConfEntry* AddVexaDBCluster(const char* hosts);
   // Adds the cluster of a file system's URI, if that names a host. EINVAL for other URIs.
@@ -65,7 +66,8 @@ class FCClusterConfParser {
 
   // 1 when the file has changed since the last call, 0 when not, -1 when it can't be found.
   int isFileModified();
-  // Uses another file from now on. Returns false, without a change, when it can't be opened.
+  // Uses another file from now on, with the constructor's one after it. Returns false, without a
+  // change, when it can't be opened.
   bool SetNewClusterConfFile(const char* confFile);
   // Replaces a file that may be read meanwhile.
   int RenameGlobalClusterConfFile(const char* srcConf, const char* dstGConf);
@@ -77,7 +79,7 @@ class FCClusterConfParser {
   ClusterConfEntry* Add(ClusterConfEntry&& entry);
   void SetDefault(const std::string& name);  // if there is none yet
   ClusterConfEntry* ParseAndAddCluster(std::string_view line);
-  // The lines of the file that name clusters, without comments.
+  // The lines of the files that name clusters, without comments.
   int ReadLines(std::vector<std::string>* lines);
 
   static constexpr size_t kMaxHosts = 12;  // of a cluster; further ones are ignored
@@ -89,6 +91,7 @@ class FCClusterConfParser {
 
   // Held for reading while the file is read, for writing while it is replaced.
   SharedMutex clusterConfRWLock_;
+  const std::string firstConfFile_;
   std::string clusterConfFile_ VEXA_GUARDED_BY(clusterConfRWLock_);
   std::atomic<time_t> lastModified_{0};
 };
