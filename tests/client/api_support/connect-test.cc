@@ -12,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
@@ -138,6 +139,44 @@ TEST_F(ConnectTest, ThreadsShareWhatOneOfThemMakes) {
   EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerRootLookupProc).size(), 1u);
   for (int i = 0; i < 8; ++i) ReleaseClient(*clients.begin(), WhenUnused::kPurge);
   EXPECT_EQ(ClientRegistry::Get().NumClients(), 0u);
+}
+
+// Otherwise, the last of many threads would wait many times as long as the first one.
+TEST_F(ConnectTest, ThreadsShareAFailure) {
+  std::ofstream(cluster_->home() + "/conf/vexa-clusters.conf", std::ios::app)
+      << "absent secure=false 127.0.0.1:1\n";
+  test::FastTime time;
+  const int64_t beganMs = test::SkippedMs();
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 30; ++i) {
+    threads.emplace_back([] {
+      int err = 0;
+      EXPECT_EQ(connectCluster("absent", {}, &err), nullptr);
+      EXPECT_NE(err, 0);
+    });
+  }
+  for (std::thread& t : threads) t.join();
+  EXPECT_LT(test::SkippedMs() - beganMs, 60'000);  // one attempt takes 5 s
+}
+
+// Who only asks in passing gives up sooner than others may.
+TEST_F(ConnectTest, PatientThreadsDontShareTheFailureOfOthers) {
+  test::FastTime time;
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::ContainerRootLookupProc,
+                    .times = 20,
+                    .status = ESRCH});  // the cluster is starting
+  cluster_->Log();
+  std::thread hasty([] {
+    const SoftTries soft;
+    if (VexClient* const client = connectCluster("local", {}, nullptr)) ReleaseClient(client);
+  });
+  EXPECT_TRUE(cluster_->AwaitRequests(1, ZuveProgramId, zuve::ContainerRootLookupProc));
+  int err = 0;
+  VexClient* const client = connectCluster("local", {}, &err);
+  hasty.join();
+  ASSERT_NE(client, nullptr) << err;
+  ReleaseClient(client, WhenUnused::kPurge);
 }
 
 // A thread that has served a user still acts for him.
@@ -281,9 +320,7 @@ TEST_F(ConnectTest, OtherClustersWorkWithoutTheDefaultOne) {
     for (const char* const zuve : {"zuve0", "zuve1", "zuve2"}) {
       if (!isSilent) cluster_->Stop(zuve);
     }
-    const auto ask = [](uint32_t id) {
-      EXPECT_EQ(apiCommonGetUserName(id), std::to_string(id));
-    };
+    const auto ask = [](uint32_t id) { EXPECT_EQ(apiCommonGetUserName(id), std::to_string(id)); };
     std::vector<std::thread> threads;
     for (int i = 0; i < 400; ++i) threads.emplace_back(ask, uid++);
     for (std::thread& thread : threads) thread.join();

@@ -4,6 +4,8 @@
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/client/fileclient/cc/servers/zuve_client.h"
 #include "fs/common/clock.h"
 #include "fs/common/clusterconf.h"
 #include "fs/common/thread.h"
@@ -15,11 +17,30 @@ constexpr int64_t kSoftMountAfterMs = 30 * 60'000;
 constexpr int64_t kDestroyAfterMs = 60 * 60'000;
 
 struct ClientRegistry::Entry {
+  // An attempt to make a client. Those who wait for it keep it, to take its error.
+  struct Attempt {
+    const VexClient::Options options;
+    int err = 0;
+    bool wasSoft = false;
+
+    // Whether it has failed, and this thread's own attempt would have, too.
+    bool StandsFor(const VexClient::Options& other) const {
+      const auto sameIp = [](const IpAddr& a, const IpAddr& b) { return a.Equals(b); };
+      const auto sameServer = [&](const ZuveAddress& a, const ZuveAddress& b) {
+        return a.port == b.port && std::ranges::equal(a.ips, b.ips, sameIp);
+      };
+      return err && (!wasSoft || SoftTries::AreOn()) && options.tokenPath == other.tokenPath &&
+             options.rootCidServer == other.rootCidServer &&
+             std::ranges::equal(options.zuves, other.zuves, sameServer);
+    }
+  };
+
   uint64_t number = 0;
   std::string cluster;
   bool isKvStoreClient = false;
   bool shared = true;                 // not a client of one caller only
   std::unique_ptr<VexClient> client;  // null while it is being made
+  std::shared_ptr<Attempt> attempt;
   int numConnected = 0;
   int visitors = 0;  // calls of WithAnyClient
   int64_t idleSinceMs = 0;
@@ -48,13 +69,19 @@ VexClient* ClientRegistry::Acquire(const VexClient::Options& options, bool newIn
       (*it)->AddUser();
       return (*it)->client.get();
     }
+    const std::shared_ptr<const Entry::Attempt> attempt = (*it)->attempt;
     changed_.Wait(mtx_);
+    if (attempt->StandsFor(options)) {
+      *err = attempt->err;
+      return nullptr;
+    }
   }
   Entry* const entry = entries_.emplace_back(std::make_unique<Entry>()).get();
   entry->number = ++lastNumber_;
   entry->cluster = options.clusterName;
   entry->isKvStoreClient = options.isKvStoreClient;
   entry->shared = !newInstance;
+  entry->attempt = std::make_shared<Entry::Attempt>(Entry::Attempt{options});
   lock.Unlock();
 
   std::unique_ptr<VexClient> made;
@@ -66,6 +93,8 @@ VexClient* ClientRegistry::Acquire(const VexClient::Options& options, bool newIn
   lock.Lock();
   changed_.NotifyAll();
   if (!made) {
+    entry->attempt->err = *err;
+    entry->attempt->wasSoft = SoftTries::AreOn();
     Remove(entry);
     return nullptr;
   }

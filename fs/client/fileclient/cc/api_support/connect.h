@@ -81,9 +81,9 @@ class ClientRegistry {
  public:
   static ClientRegistry& Get();
 
-  // Finds the cluster's client, or makes it. Other callers that need the same client wait for that;
-  // those for other clusters don't. With `newInstance`, the client isn't shared, but an earlier
-  // user may have released it.
+  // Finds the cluster's client, or makes it. Other callers that need the same client wait for that,
+  // and fail with the same error; those for other clusters don't. With `newInstance`, the client
+  // isn't shared, but an earlier user may have released it.
   VexClient* Acquire(const VexClient::Options& options, bool newInstance, int* err);
   void Retain(VexClient* client);
   uint64_t NumberOf(const VexClient* client);  // 0 for none
