@@ -1,6 +1,9 @@
 #include "fs/client/fileclient/cc/api_support/startup.h"
 
 #include <gtest/gtest.h>
+#include <pwd.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <climits>
@@ -27,6 +30,26 @@ TEST(StartupDeathTest, OnlyCProgramsNeedSharedMemory) {
   EXPECT_EXIT(exit(init({})), testing::ExitedWithCode(ENOMEM), "shmem init of");
   *clientInitParams = {};
   g_skipCoreSiteXml = false;
+}
+
+// With the user's number in place of the name, relative paths would lead elsewhere for good.
+TEST(StartupDeathTest, WithoutDescriptorsTheUserIsLookedUpAgain) {
+  test::MakeHome();
+  const auto startTwice = [] {
+    rlimit usual, none;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    none = {.rlim_cur = 0, .rlim_max = usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    g_skipCoreSiteXml = true;
+    const int err = init({});
+    setrlimit(RLIMIT_NOFILE, &usual);
+    if (err != EMFILE) exit(err);
+    if (init({}) != 0) exit(EINVAL);
+    fprintf(stderr, "starts in %s", getWorkingDirectory().c_str());
+    exit(0);
+  };
+  EXPECT_EXIT(startTwice(), testing::ExitedWithCode(0),
+              std::string("starts in /user/") + getpwuid(getuid())->pw_name);
 }
 
 TEST(Startup, WithOptionsOfItsOwnTheCoreSiteFileTellsTheDefaultCluster) {

@@ -321,7 +321,7 @@ int init(const InitArgs& given) {
       // With another directory, relative paths would lead elsewhere.
       if (const int err = setWorkingDirectory(workingDir)) return err;
     } else if (getWorkingDirectory().empty()) {
-      setWorkingDirectory("/user/$USERNAME");
+      if (const int err = setWorkingDirectory("/user/$USERNAME")) return err;
     }
     SetTracing(clientInitParams->allTrace.c_str());
     // A user who asks for traces without naming a file is watching. So print them at once, not

@@ -5,10 +5,12 @@
 
 #include <cerrno>
 
+#include "baseutils/src/cc/unix_users.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/names/path_walk.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/common/errors.h"
 #include "fs/common/mutex.h"
 #include "fs/common/tracepoint.h"
 
@@ -64,6 +66,18 @@ std::string parseClusterName(std::string_view uri, bool* uriHasCluster) {
   return name ? name : "";
 }
 
+// The number when there is no name. When the system can't tell at the moment, an errno: with the
+// number, relative paths would lead elsewhere for good.
+static int FindOwnName(std::string* name) {
+  const uint32_t uid = getuid();
+  *name = apiCommonGetUserName(uid);
+  if (*name != std::to_string(uid)) return 0;
+  UnixUser user;
+  const int err = FindUnixUser(uid, &user);
+  if (!err) *name = user.name;
+  return err == EINTR || err == EIO || IsOutOfRoom(err) ? err : 0;
+}
+
 int setWorkingDirectory(std::string_view path) {
   constexpr std::string_view kUser = "$USERNAME";
   const std::string_view given = parsePath(path);
@@ -73,7 +87,8 @@ int setWorkingDirectory(std::string_view path) {
   }
   std::string dir(given);
   if (dir.find(kUser) != std::string::npos) {
-    const std::string user = apiCommonGetUserName(getuid());
+    std::string user;
+    if (const int err = FindOwnName(&user)) return err;
     for (size_t at = 0; (at = dir.find(kUser, at)) != std::string::npos; at += user.size()) {
       dir.replace(at, kUser.size(), user);
     }
