@@ -17,6 +17,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 
 #include "fs/proto/rpcheader.pb.h"
@@ -26,6 +27,13 @@
 namespace vexa::fs {
 
 class RpcContextInfo;
+
+// So much of a message may arrive whatever the others take up.
+constexpr size_t kFreeRoom = 16384;
+
+// How much of a caller's message may be in memory: `room` as before if it has to wait. Finished
+// messages leave `left` bytes for unfinished ones, of which others have got `others`.
+size_t RoomForMessage(size_t length, size_t room, size_t others, size_t left);
 
 class FrameReader {
  public:
@@ -56,7 +64,11 @@ class FrameReader {
  private:
   enum Step : uint8_t { Prefix, Header, Body, Data };
 
-  static constexpr size_t kBufferSize = 16384;
+  struct Free {
+    void operator()(uint8_t* bytes) const { free(bytes); }
+  };
+
+  static constexpr size_t kBufferSize = kFreeRoom;
   static constexpr size_t kAheadOfBulk = 1536;
 
   // ---- rpcserver-intake.cc
@@ -64,6 +76,9 @@ class FrameReader {
   bool Gone() const { return socket_.reader.get() != this; }
   bool Fill();
   const uint8_t* Take(size_t len);
+  const uint8_t* TakeLarge(size_t len);
+  bool MakeRoom(size_t len);
+  bool Enlarge(size_t room);
   void Next(Step step);
   void DropRest(uint64_t len);
 
@@ -131,10 +146,11 @@ class FrameReader {
   // What has arrived and isn't handled yet.
   size_t begin_ = 0;
   size_t end_ = 0;
-  size_t need_ = 0;                   // the next step needs this many bytes; 0: any number
-  std::unique_ptr<uint8_t[]> large_;  // a part that doesn't fit into the buffer
+  size_t need_ = 0;                         // the next step needs this many bytes; 0: any number
+  std::unique_ptr<uint8_t[], Free> large_;  // a part that doesn't fit into the buffer
   size_t largeLen_ = 0;
   size_t largeFill_ = 0;
+  size_t room_ = 0;  // so much of the part may be in memory
   uint8_t buf_[kBufferSize];
 };
 

@@ -17,7 +17,7 @@ namespace vexa::fs {
 namespace {
 
 // How much memory the calls of one peer may take up, with answers that it leaves unread. Messages
-// have a limit of their own (RpcServer::HasRoomFor).
+// have a limit of their own (RpcServer::MakeRoom).
 constexpr size_t kMaxHeldBytes = 2 << 20;
 // What the calls of all peers may take up together, and what their unread answers may.
 constexpr size_t kManyHeldBytes = 64 << 20;

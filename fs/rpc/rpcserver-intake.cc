@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 
 #include "fs/common/compression.h"
@@ -28,8 +29,10 @@ constexpr int kCallsInTurn = 64;
 constexpr size_t kMaxMessageBytes = 512 << 20;
 // While there is no memory for one.
 constexpr uint64_t kPauseMs = 100;
-// So long a message may take to arrive while others have to wait for its memory.
+// Who sends a message while others have to wait for its memory may take so long to fill what it
+// got, or for this many bytes of it.
 constexpr int64_t kMaxArrivalMs = 10000;
+constexpr size_t kProgressBytes = 1 << 20;
 
 }  // namespace
 
@@ -66,18 +69,36 @@ void RpcServer::KeepPart(RpcSocket* socket, size_t bytes) {
   parts_.PushBack(socket);
 }
 
-// A peer's messages may take as much as is left for all others, so a few greedy ones leave room.
-bool RpcServer::HasRoomFor(const RpcBinding* peer, size_t bytes) {
-  const size_t needed = rbi_.heldMessages() + bytes + (peer ? peer->held_.messages : 0);
-  if (needed > kMaxMessageBytes) return false;
-  while (needed + partBytes_ > kMaxMessageBytes) {
-    RpcSocket* const oldest = parts_.Front();
-    if (clk::MonoMs() - oldest->partSince < kMaxArrivalMs) return false;
+// If unfinished messages shared all of the memory, none might get to its end. So they share half of
+// it, and the rest is for those that fit in whole.
+size_t RoomForMessage(size_t length, size_t room, size_t others, size_t left) {
+  if (length <= kFreeRoom) return length <= left ? length : room;
+  const size_t next = std::min(length, 4 * std::max(room, kFreeRoom));
+  if (others + next <= left / 2) return next;
+  return others + length <= left ? length : room;
+}
+
+size_t RpcServer::MakeRoom(RpcSocket* socket, size_t length, size_t room) {
+  // A peer's messages may take as much as is left for all others, so a few greedy ones leave room.
+  const RpcBinding* const peer = socket->conn ? socket->conn->binding_ : nullptr;
+  const size_t finished = rbi_.heldMessages() + (peer ? peer->held_.messages : 0);
+  size_t left = kMaxMessageBytes - std::min(kMaxMessageBytes, finished);
+  // If the peer owes us an answer, that may come behind this message.
+  if (peer && peer->callsOut_ > 0) left = SIZE_MAX;
+
+  PartialSockets::Unlink(socket);  // now it waits for us
+  for (;;) {
+    const size_t more = RoomForMessage(length, room, partBytes_ - socket->partBytes, left);
+    if (more > room) {
+      if (more > kFreeRoom) KeepPart(socket, more);
+      return more;
+    }
+    const RpcSocket* const oldest = parts_.Front();
+    if (length > left || !oldest || clk::MonoMs() - oldest->partSince < kMaxArrivalMs) return room;
     RPCLOG_RARELY("Too many unfinished frames, closing the connection of %s",
                   PeerText(oldest->fd).c_str());
     oldest->reader->Close(ECONNRESET);
   }
-  return true;
 }
 
 // ---- Bytes
@@ -124,7 +145,8 @@ bool FrameReader::Fill() {
     for (int i = 0; i < count; ++i) direct += iov[i].iov_len;
     wanted = left_;
   } else if (large_ && step_ != Data) {
-    wanted = direct = largeLen_ - largeFill_;
+    wanted = largeLen_ - largeFill_;
+    direct = room_ - largeFill_;
     iov[count++] = {large_.get() + largeFill_, direct};
   }
   size_t asked = direct;
@@ -155,6 +177,9 @@ bool FrameReader::Fill() {
     left_ -= placed;
   } else {
     largeFill_ += placed;
+    if (socket_.partBytes > 0 && largeFill_ % kProgressBytes < placed) {
+      socket_.server.KeepPart(&socket_, socket_.partBytes);
+    }
   }
   end_ += len - placed;
   bytesInTurn_ += len - placed;
@@ -163,33 +188,51 @@ bool FrameReader::Fill() {
 
 // The next bytes of the frame, in one piece; null until all of them are there.
 const uint8_t* FrameReader::Take(size_t len) {
-  if (len > RpcCallContext::TmpAreaLen && !large_) {
-    const RpcBinding* const peer = socket_.conn ? socket_.conn->binding_ : nullptr;
-    // If the peer owes us an answer, that may come behind this message.
-    if ((!peer || peer->callsOut_ == 0) && !socket_.server.HasRoomFor(peer, len)) {
-      heldBack_ = true;
-      socket_.server.ReadLater(&socket_, kPauseMs);
-      return nullptr;
-    }
+  if (len > kBufferSize) return TakeLarge(len);
+  if (len > RpcCallContext::TmpAreaLen && room_ == 0 && !MakeRoom(len)) return nullptr;
+  need_ = len;
+  if (end_ - begin_ < len) return nullptr;
+  begin_ += len;
+  return buf_ + begin_ - len;
+}
+
+// It arrives in the buffer until that is full, and then in memory that grows with it.
+const uint8_t* FrameReader::TakeLarge(size_t len) {
+  need_ = 0;
+  if (!large_ && end_ < kBufferSize) {
+    need_ = kBufferSize;
+    return nullptr;
   }
-  if (len <= kBufferSize) {
-    need_ = len;
-    if (end_ - begin_ < len) return nullptr;
-    begin_ += len;
-    return buf_ + begin_ - len;
+  largeLen_ = len;
+  if (largeFill_ == room_ && room_ < len) MakeRoom(len);
+  return largeFill_ == len ? large_.get() : nullptr;
+}
+
+// Lets more of a part into memory. False when it has to wait in the socket.
+bool FrameReader::MakeRoom(size_t len) {
+  // We asked for the answers to our own calls.
+  const bool isAnswer = step_ == Body && !hdr_.request() && socket_.conn->binding_->callsOut_ > 0;
+  const size_t room = isAnswer ? len : socket_.server.MakeRoom(&socket_, len, room_);
+  if (room > room_ && (len <= kBufferSize || Enlarge(room))) {
+    room_ = room;
+    return true;
   }
-  if (!large_) {
-    large_ = std::make_unique_for_overwrite<uint8_t[]>(len);
-    largeLen_ = len;
+  heldBack_ = true;
+  socket_.server.ReadLater(&socket_, kPauseMs);
+  return false;
+}
+
+bool FrameReader::Enlarge(size_t room) {
+  void* const larger = realloc(large_.get(), room);
+  if (!larger) return false;
+  const bool isNew = large_.release() == nullptr;
+  large_.reset(static_cast<uint8_t*>(larger));
+  if (isNew) {
     largeFill_ = end_ - begin_;
     memcpy(large_.get(), buf_ + begin_, largeFill_);
     begin_ = end_;
-    const bool isAnswer = step_ == Body && !hdr_.request();
-    if (!isAnswer || socket_.conn->binding_->callsOut_ == 0) {
-      socket_.server.KeepPart(&socket_, len);
-    }
   }
-  return largeFill_ == largeLen_ ? large_.get() : nullptr;
+  return true;
 }
 
 // Invalidates the last result of Take.
@@ -197,6 +240,8 @@ void FrameReader::Next(Step step) {
   step_ = step;
   need_ = 0;
   large_.reset();
+  largeFill_ = 0;
+  room_ = 0;
   if (socket_.partBytes > 0) socket_.server.KeepPart(&socket_, 0);
 }
 

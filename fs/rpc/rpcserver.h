@@ -48,8 +48,8 @@ struct RpcSocket {
   GlobalDispatchWA readWA;
   ListLink<RpcSocket> silentLink;  // among the sockets that have connected and sent nothing yet
   size_t partBytes = 0;            // memory for a part of a caller's frame that is still arriving
-  int64_t partSince = 0;           // clk::MonoMs
-  ListLink<RpcSocket> partLink;    // among the sockets with such memory
+  int64_t partSince = 0;           // when it last got on, clk::MonoMs
+  ListLink<RpcSocket> partLink;    // among the sockets that have yet to fill such memory
 };
 
 using SilentSockets = LinkedList<RpcSocket, &RpcSocket::silentLink>;
@@ -198,10 +198,10 @@ class RpcServer {
   void ReadLater(RpcSocket* socket, uint64_t pauseMs = 0);
   // Records how much of a caller's unfinished frame is kept in memory.
   void KeepPart(RpcSocket* socket, size_t bytes);
-  // Whether there is memory for a message from that peer (null: not known yet), among those that
-  // are arriving or wait for their program. Who has been sending one for long without an end may
-  // lose the connection for it.
-  bool HasRoomFor(const RpcBinding* peer, size_t bytes);
+  // How much of a message from that socket may be in memory now, beside those that are arriving or
+  // wait for their program: `room` as before if it has to wait. Others that have been sending
+  // theirs for long without getting on may lose their connections for it.
+  size_t MakeRoom(RpcSocket* socket, size_t length, size_t room);
 
   // ---- rpcserver-local.cc
 

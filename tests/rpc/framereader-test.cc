@@ -205,6 +205,31 @@ TEST_F(FrameReaderTest, AnswerEndsWithTheConnection) {
   EXPECT_EQ(0, recorder.unanswered);
 }
 
+TEST(RoomForMessage, GrowsWithWhatHasArrived) {
+  constexpr size_t K = 1024, M = 1024 * K;
+  const struct {
+    const char* what;
+    size_t length, room, others, left;
+    size_t expected;
+  } cases[] = {
+      {"short, beside many unfinished", 16 * K, 0, 512 * M, 16 * K, 16 * K},
+      {"short, finished ones take up all", 16 * K, 0, 0, 16 * K - 1, 0},
+      {"first step", 16 * M, 0, 0, 512 * M, 64 * K},
+      {"next step", 16 * M, 64 * K, 0, 512 * M, 256 * K},
+      {"last step", 5 * M, 4 * M, 0, 512 * M, 5 * M},
+      {"up to half", 16 * M, 1 * M, 252 * M, 512 * M, 4 * M},
+      {"beyond half, it fits in whole", 16 * M, 1 * M, 253 * M, 512 * M, 16 * M},
+      {"just fits", 16 * M, 1 * M, 496 * M, 512 * M, 16 * M},
+      {"doesn't fit in whole", 16 * M, 1 * M, 497 * M, 512 * M, 1 * M},
+      {"a shorter one still fits", 15 * M, 1 * M, 497 * M, 512 * M, 15 * M},
+      {"finished ones leave little", 16 * M, 0, 0, 100 * K, 0},
+      {"others have more than is left", 16 * M, 4 * M, 20 * M, 10 * M, 4 * M},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(c.expected, RoomForMessage(c.length, c.room, c.others, c.left)) << c.what;
+  }
+}
+
 // A peer that sends without a pause must not keep the thread from its other work.
 TEST_F(FrameReaderTest, ReadsManyCallsInTurnsWithOtherWork) {
   constexpr int kCalls = 3000;

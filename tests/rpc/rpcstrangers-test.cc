@@ -458,42 +458,57 @@ TEST_F(RpcStrangers, DataOfPatientCallersIsNotAwaitedForEver) {
   }));
 }
 
-TEST_F(RpcStrangers, FramesThatNeverEnd) {
-  constexpr int kLarge = 33;  // one more than there is memory for
-  clk::TestTime time;
-  const RpcHeader header = FirstRequest(kNothing);
-  std::vector<std::unique_ptr<RawClient>> clients;
-  const auto begin = [&] {
-    clients.push_back(Connect());
-    EXPECT_TRUE(clients.back()->Write(Frame(header, MaxMsgLenExtended - 1) + "the beginning"));
-    usleep(1000);  // keeps the order
-  };
-  for (int i = 0; i < kLarge; ++i) begin();
-  // Whoever is slow keeps the connection for a while, even if others have to wait. Then the oldest
-  // has to go.
-  std::string rest(MaxMsgLenExtended - 1 - strlen("the beginning"), '\0');
-  rest[0] = static_cast<char>(ComputeXor("the beginning", strlen("the beginning")));
-  RawClient::Reply reply;
-  time.Advance(5000);
-  for (const int i : {1, kLarge - 1}) {
-    ASSERT_TRUE(clients[i]->Write(rest));
-    EXPECT_TRUE(clients[i]->Receive(&reply));
+TEST_F(RpcStrangers, FramesThatHardlyBegin) {
+  const int64_t start = clk::MonoMs();
+  std::vector<std::unique_ptr<RawClient>> clients(40);
+  for (auto& client : clients) {
+    client = Connect();
+    ASSERT_TRUE(
+        client->Write(Frame(FirstRequest(kNothing), MaxMsgLenExtended - 1) + "the beginning"));
   }
-  for (int i = 0; i < 2; ++i) begin();  // there is room for one
+  const auto honest = Connect();
+  RawClient::Reply reply;
+  for (const size_t length : {2'000, 100'000, 3'000'000}) {
+    EXPECT_TRUE(honest->Call(kId, kNothing, std::string(length, 'x'), "", &reply));
+  }
+  EXPECT_GT(10'000, clk::MonoMs() - start) << "it had to wait until others lost their connections";
+}
+
+TEST_F(RpcStrangers, FramesThatNeverEnd) {
+  constexpr int kLarge = 32;  // so many fit into memory
+  clk::TestTime time;
+  const std::string body(MaxMsgLenExtended - 1, 'x');
+  const std::string_view most = std::string_view(body).substr(1);
+  const std::string_view slowPart = most.substr(2 << 20);
+  std::vector<std::unique_ptr<RawClient>> clients;
+  for (int i = 0; i < kLarge; ++i) {
+    clients.push_back(Connect());
+    ASSERT_TRUE(clients[i]->Write(Frame(FirstRequest(kNothing), MaxMsgLenExtended - 1)));
+    ASSERT_TRUE(clients[i]->Write(i == 0 ? slowPart : most));
+  }
+  RawClient::Reply reply;
+  EXPECT_TRUE(Connect()->Call(kId, kNothing, std::string(16'000, 'x'), "", &reply));
+
+  // Whoever is slow keeps the connection, even if others have to wait. Of those that don't get on,
+  // the oldest has to go.
+  time.Advance(5000);
+  ASSERT_TRUE(clients[0]->Write(most.substr(slowPart.size())));
   std::atomic<bool> served{false};
   std::thread last([&] {
     RawClient::Reply reply;
-    served = clients.back()->Write(rest) && clients.back()->Receive(&reply);
+    served = Connect()->Call(kId, kNothing, body, "", &reply);
   });
   EXPECT_TRUE(Eventually([&] {
-    time.Advance(500);
+    time.Advance(100);
     return served.load();
   }));
   last.join();
   char byte;
-  EXPECT_FALSE(clients.front()->Read(&byte, 1));
-  ASSERT_TRUE(clients[2]->Write(rest));
-  EXPECT_TRUE(clients[2]->Receive(&reply)) << "only one had to go";
+  EXPECT_FALSE(clients[1]->Read(&byte, 1));
+  for (const int i : {0, 2}) {
+    ASSERT_TRUE(clients[i]->Write("x"));
+    EXPECT_TRUE(clients[i]->Receive(&reply)) << "only one had to go";
+  }
 }
 
 TEST_F(RpcStrangers, ManyConnectionsInTurn) {
