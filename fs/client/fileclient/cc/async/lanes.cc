@@ -38,6 +38,7 @@ Lanes::Place Lanes::Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job
   if (master || GivesUp(*client)) return EnterAt(master, key, job);
   {
     MutexLock lock(mtx_);
+    HasToWait(job);
     const auto [found, isFirst] = lookUps_.try_emplace(key);
     if (!isFirst) {
       found->second.Append(job, job);
@@ -77,6 +78,7 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
     if (at.ready.Empty() && Room(at) > 0) return Take(&container, &at);
     at.ready.PushBack(&container);
   }
+  HasToWait(job);
   container.waiting.Append(job, job);
   if (std::exchange(isTimed_, true)) return {};
   lock.Unlock();

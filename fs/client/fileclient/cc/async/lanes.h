@@ -54,6 +54,8 @@ class Lanes {
   // The job in this place has ended. Returns the next one for this thread, with its place, or null.
   GlobalDispatchWA* Leave(Place* place);
 
+  // The job has to wait. Called with the lock.
+  virtual void HasToWait(GlobalDispatchWA*) {}
   // These two are called without a lock, and mustn't wait.
   virtual void Begin(GlobalDispatchWA* job, const Place& place) = 0;
   // Every second, all waiting jobs leave their lanes and have to enter again, because they may

@@ -139,6 +139,7 @@ void WriteQueue::Send(WriteBuffer* buffer, JniEnvSlot env) {
   Place place = std::exchange(buffer->place_, {});
   const bool mustEnter = !place && target.client && target.cid;
   if (mustEnter && !(place = Enter(target.client, target.cid, &buffer->link_))) return;
+  if (std::exchange(buffer->isHeldUp_, false)) --numHeldUp_;
   QueueSize() -= 1;
   if (const int err = buffer->FlushWrite(env)) TRACE(Client, ERROR, "WriteBuf null/err. %d", err);
   buffer->Free(env);
@@ -147,6 +148,13 @@ void WriteQueue::Send(WriteBuffer* buffer, JniEnvSlot env) {
 }
 
 // ---- Lanes
+
+void WriteQueue::HasToWait(GlobalDispatchWA* link) {
+  auto* const buffer = static_cast<WriteBuffer*>(link->arg);
+  if (std::exchange(buffer->isHeldUp_, true)) return;
+  ++numHeldUp_;
+  buffer->HeldUp();
+}
 
 void WriteQueue::Begin(GlobalDispatchWA* buffer, const Place& place) {
   static_cast<WriteBuffer*>(buffer->arg)->place_ = place;

@@ -35,6 +35,8 @@ class WriteBuffer {
   // Runs on a flusher before FlushWrite, and again every second while the buffer waits, because the
   // data may have to go elsewhere by then.
   virtual Target FindTarget() { return {}; }
+  // It has to wait in a lane, for the first time. Takes no lock.
+  virtual void HeldUp() {}
   // Sends the data; runs on a flusher. 0 or an errno, which the queue only traces.
   virtual int FlushWrite(JniEnvSlot env) = 0;
   // The queue is done with it and won't touch it again, unless this queues it again.
@@ -44,6 +46,7 @@ class WriteBuffer {
   friend class WriteQueue;
   GlobalDispatchWA link_;
   Lanes::Place place_;
+  bool isHeldUp_ = false;  // has been in a lane
 };
 
 // One for the process. Any thread may call it.
@@ -64,6 +67,8 @@ class WriteQueue : Lanes {
   void EnqAfter(int64_t ms, WriteBuffer* buffer);
   // Buffers in lanes don't count.
   bool IsFull() const { return numQueued_.load(std::memory_order_relaxed) > kFull; }
+  // Whether that many are in lanes, or have just been released from them.
+  bool HoldsMany() const { return numHeldUp_.load(std::memory_order_relaxed) > kFull; }
   // Waits until it isn't full. Returns at once on a flusher, which would wait for itself.
   void Wait();
 
@@ -88,6 +93,7 @@ class WriteQueue : Lanes {
 
   void Send(WriteBuffer* buffer, JniEnvSlot env);
 
+  void HasToWait(GlobalDispatchWA* buffer) override;
   void Begin(GlobalDispatchWA* buffer, const Place& place) override;
   void FindAgain(VexClient*, uint32_t, GlobalDispatchWA* buffer) override { Release(buffer); }
   void Release(GlobalDispatchWA* buffer);  // from a lane, to the flushers
@@ -97,6 +103,7 @@ class WriteQueue : Lanes {
   StepList queue_ VEXA_GUARDED_BY(qMtx_);
   std::atomic<int> numQueued_{0};             // in queue_; changed under the lock
   StepList released_ VEXA_GUARDED_BY(qMtx_);  // buffers that were in lanes
+  std::atomic<int> numHeldUp_{0};
   int maxThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
   int numThreads_ VEXA_GUARDED_BY(qMtx_) = 0;  // without replaced ones
   IdleThreads threadAvail_;
