@@ -96,6 +96,7 @@ Lanes::Place Lanes::Take(Container* container, Server* server) {
   ++container->running;
   ++server->running;
   ++server->begun;
+  ++server->called;
   server->changedMs = clk::MonoMs();
   return {container, server};
 }
@@ -103,37 +104,37 @@ Lanes::Place Lanes::Take(Container* container, Server* server) {
 GlobalDispatchWA* Lanes::Leave(Place* place) {
   Container* const container = place->container;
   Server* const server = place->server;
-  Started started;
+  Jobs next;
   {
     MutexLock lock(mtx_);
     --container->running;
     --server->running;
-    server->begun = 0;
+    server->begun = server->called;
     server->changedMs = clk::MonoMs();
     if (!container->waiting.Empty() && !container->link.linked()) {  // it was full
-      Server& next = servers_[container->server];
-      next.key = container->server;
-      next.ready.PushBack(container);
-      StartWaiting(&next, &started);
+      Server& other = servers_[container->server];
+      other.key = container->server;
+      other.ready.PushBack(container);
+      StartWaiting(&other, &next);
     }
-    StartWaiting(server, &started);
+    StartWaiting(server, &next);
     if (container->running == 0 && container->waiting.Empty()) {
       containers_.erase(containers_.find(container->key));
     }
     if (server->running == 0) servers_.erase(servers_.find(server->key));
   }
-  if (started.empty()) return nullptr;
-  for (size_t i = 1; i < started.size(); ++i) Begin(started[i].first, started[i].second);
-  *place = started[0].second;
-  return started[0].first;
+  if (next.empty()) return nullptr;
+  for (size_t i = 1; i < next.size(); ++i) Begin(next[i].first, next[i].second);
+  *place = next[0].second;
+  return next[0].first;
 }
 
 // Containers take turns.
-void Lanes::StartWaiting(Server* server, Started* started) {
+void Lanes::StartWaiting(Server* server, Jobs* next) {
   while (!server->ready.Empty() && Room(*server) > 0) {
     Container* const container = server->ready.PopFront();
     GlobalDispatchWA* const job = container->waiting.PopFront();
-    started->emplace_back(job, Take(container, server));
+    next->emplace_back(job, Take(container, server));
     const bool isReady = !container->waiting.Empty() && container->running < container->most;
     if (isReady) server->ready.PushBack(container);
   }
@@ -189,7 +190,10 @@ void ContainerLanes::Run(VexClient* client, uint32_t cid, GlobalDispatchWA* step
 void ContainerLanes::Begin(GlobalDispatchWA* job, const Place& place) {
   WorkerPool::Run([this, job, place] {
     Place at = place;
-    for (GlobalDispatchWA* next = job; next; next = Leave(&at)) next->cb(next->arg, next->err);
+    for (GlobalDispatchWA* next = job; next; next = Leave(&at)) {
+      Started(at);
+      next->cb(next->arg, next->err);
+    }
   });
 }
 

@@ -3,6 +3,7 @@
 // wait in their lanes without one, and jobs for other servers go on.
 #pragma once
 
+#include <atomic>
 #include <climits>
 #include <cstdint>
 #include <functional>
@@ -23,7 +24,8 @@ struct LaneLimits {
   int ofServer = INT_MAX;  // how many of its jobs run at the same time
 };
 
-// The rule for servers: how many more jobs may begin. `begun`: how many have, since one ended.
+// The rule for servers: how many more jobs may begin. `begun`: how many have, since one ended, and
+// those that still wait for a thread.
 // `quietMs`: for how long none has begun or ended. There is no fixed limit for a server that
 // answers, because some of its jobs may hang on something else, and mustn't stop the others.
 int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quietMs);
@@ -51,6 +53,8 @@ class Lanes {
   // FindAgain. The client has to last until the job has run. `cid` is 0 for a job that needs
   // several containers: those of a client share a lane, as if they had a server of their own.
   Place Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job);
+  // To be called when a thread takes the job, or jobs would queue for threads that a server keeps.
+  static void Started(const Place& place) { --place.server->called; }
   // The job in this place has ended. Returns the next one for this thread, with its place, or null.
   GlobalDispatchWA* Leave(Place* place);
 
@@ -65,7 +69,7 @@ class Lanes {
  private:
   using ContainerKey = std::pair<VexClient*, uint32_t>;
   using ServerKey = std::pair<VexClient*, int>;
-  using Started = std::vector<std::pair<GlobalDispatchWA*, Place>>;
+  using Jobs = std::vector<std::pair<GlobalDispatchWA*, Place>>;
   struct Container {
     ContainerKey key;
     ServerKey server;  // for the next job
@@ -77,7 +81,8 @@ class Lanes {
   struct Server {
     ServerKey key;
     int running = 0;
-    int begun = 0;  // since a job ended
+    std::atomic<int> called{0};  // wait for their threads
+    int begun = 0;               // since a job ended, and those that were `called` then
     int64_t changedMs = 0;
     LinkedList<Container, &Container::link> ready;  // have waiting jobs, and aren't full
   };
@@ -86,7 +91,7 @@ class Lanes {
   void LookUp(const ContainerKey& key, GlobalDispatchWA* job) VEXA_EXCLUDES(mtx_);
   int Room(const Server& server) const VEXA_REQUIRES(mtx_);
   static Place Take(Container* container, Server* server);
-  void StartWaiting(Server* server, Started* started) VEXA_REQUIRES(mtx_);
+  void StartWaiting(Server* server, Jobs* next) VEXA_REQUIRES(mtx_);
   // Runs a second after a job has begun to wait.
   void Rearrange() VEXA_EXCLUDES(mtx_);
 

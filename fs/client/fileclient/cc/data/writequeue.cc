@@ -140,6 +140,7 @@ void WriteQueue::Send(WriteBuffer* buffer, JniEnvSlot env) {
   const bool mustEnter = !place && target.client && target.cid;
   if (mustEnter && !(place = Enter(target.client, target.cid, &buffer->link_))) return;
   if (std::exchange(buffer->isHeldUp_, false)) --numHeldUp_;
+  if (place) Started(place);
   QueueSize() -= 1;
   if (const int err = buffer->FlushWrite(env)) TRACE(Client, ERROR, "WriteBuf null/err. %d", err);
   buffer->Free(env);
