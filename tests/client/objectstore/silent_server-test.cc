@@ -181,46 +181,6 @@ TEST_F(SilentServerTest, OpensOfTheGateway) {
   EXPECT_EQ(closed.Wait(kCalls), 0);
 }
 
-// However many containers the server has, and whether or not they are known yet.
-TEST_F(SilentServerTest, OpensInManyContainers) {
-  const fs::Fid root = client().GetRootFid();
-  cluster_->Order("volume many 100");
-  ASSERT_EQ(fs::createVolLink(client(), "many", root, "many", true, false), 0);
-  fs::LookupFidWA volume;
-  volume.path = "/many";
-  ASSERT_EQ(volume.Wait(client()), 0);
-  cluster_->Order("spread 1");
-  fs::CidCache& places = client().cidCache();
-  const fs::ServerIdx silent = places.GetBinding(silent_.fid.cid, true).serverId;
-  std::vector<std::string> dirs;
-  for (int i = 0; i < 100; ++i) {
-    fs::MkdirOp mkdir(volume.result.fid, std::to_string(i));
-    mkdir.attr.mode = 0777;
-    ASSERT_EQ(mkdir.Wait(client()), 0);
-    const uint32_t cid = mkdir.child.cid;
-    if (places.GetBinding(cid, true).serverId != silent) continue;
-    if (i % 2) places.RemoveEntryForCid(cid);
-    dirs.push_back("/many/" + std::to_string(i) + "/file");
-  }
-  cluster_->Order("spread 0");
-  ASSERT_GT(dirs.size(), 20u);
-  std::vector<uint64_t> handles(kCalls);
-  Completion done, closed;
-  Silence();
-  Start(
-      kCalls,
-      [&](int i, Completion* c) {
-        const auto n = static_cast<size_t>(i);
-        files.fileOpen(fs_, (dirs[n % dirs.size()] + std::to_string(i)).c_str(), O_CREAT | O_RDWR,
-                       0644, &handles[n], &Completion::Run, c);
-      },
-      &done);
-  cluster_->Heal();
-  EXPECT_EQ(done.Wait(kCalls), 0);
-  for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
-  EXPECT_EQ(closed.Wait(kCalls), 0);
-}
-
 // With data that the server hasn't got yet: flushes, reads, and closes.
 TEST_F(SilentServerTest, FilesWithUnsentData) {
   constexpr int kFiles = 1000;
@@ -420,6 +380,47 @@ TEST_F(SilentServerTest, SoftMounts) {
     ended.wait();
   }
   client().mountMode().Set(true);
+}
+
+// However many containers the server has, and whether or not they are known yet. The last test, as
+// its many threads remain for a while.
+TEST_F(SilentServerTest, OpensInManyContainers) {
+  const fs::Fid root = client().GetRootFid();
+  cluster_->Order("volume many 100");
+  ASSERT_EQ(fs::createVolLink(client(), "many", root, "many", true, false), 0);
+  fs::LookupFidWA volume;
+  volume.path = "/many";
+  ASSERT_EQ(volume.Wait(client()), 0);
+  cluster_->Order("spread 1");
+  fs::CidCache& places = client().cidCache();
+  const fs::ServerIdx silent = places.GetBinding(silent_.fid.cid, true).serverId;
+  std::vector<std::string> dirs;
+  for (int i = 0; i < 100; ++i) {
+    fs::MkdirOp mkdir(volume.result.fid, std::to_string(i));
+    mkdir.attr.mode = 0777;
+    ASSERT_EQ(mkdir.Wait(client()), 0);
+    const uint32_t cid = mkdir.child.cid;
+    if (places.GetBinding(cid, true).serverId != silent) continue;
+    if (i % 2) places.RemoveEntryForCid(cid);
+    dirs.push_back("/many/" + std::to_string(i) + "/file");
+  }
+  cluster_->Order("spread 0");
+  ASSERT_GT(dirs.size(), 20u);
+  std::vector<uint64_t> handles(kCalls);
+  Completion done, closed;
+  Silence();
+  Start(
+      kCalls,
+      [&](int i, Completion* c) {
+        const auto n = static_cast<size_t>(i);
+        files.fileOpen(fs_, (dirs[n % dirs.size()] + std::to_string(i)).c_str(), O_CREAT | O_RDWR,
+                       0644, &handles[n], &Completion::Run, c);
+      },
+      &done);
+  cluster_->Heal();
+  EXPECT_EQ(done.Wait(kCalls), 0);
+  for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
+  EXPECT_EQ(closed.Wait(kCalls), 0);
 }
 
 }  // namespace

@@ -24,10 +24,10 @@ struct LaneLimits {
   int ofServer = INT_MAX;  // how many of its jobs run at the same time
 };
 
-// The rule for servers: how many more jobs may begin. `begun`: how many have, since one ended, and
-// those that still wait for a thread.
-// `quietMs`: for how long none has begun or ended. There is no fixed limit for a server that
-// answers, because some of its jobs may hang on something else, and mustn't stop the others.
+// The rule for servers: how many more jobs may begin. `begun`: how many have since one ended, and
+// those that still waited for a thread then. `quietMs`: for how long none has begun or ended. There
+// is no fixed limit for a server that answers, because some of its jobs may hang on something else,
+// and mustn't stop the others.
 int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quietMs);
 
 // Decides when jobs run. Its owner, which derives from it, has the threads for them. Any thread may
@@ -53,7 +53,8 @@ class Lanes {
   // FindAgain. The client has to last until the job has run. `cid` is 0 for a job that needs
   // several containers: those of a client share a lane, as if they had a server of their own.
   Place Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job);
-  // To be called when a thread takes the job, or jobs would queue for threads that a server keeps.
+  // To be called when a thread takes the job, once for each place. Until then the job counts as one
+  // that has just begun, so only a few can queue for threads when the server falls silent.
   static void Started(const Place& place) { --place.server->called; }
   // The job in this place has ended. Returns the next one for this thread, with its place, or null.
   GlobalDispatchWA* Leave(Place* place);
