@@ -45,6 +45,28 @@ TEST(ContainerLanes, JobsOfOneContainerLeaveThreadsToOthers) {
   EXPECT_LE(most, 2);
 }
 
+TEST(Lanes, HowManyJobsBeginAtAServer) {
+  constexpr LaneLimits kUsual = {.ofContainer = 32}, kNarrow = {32, 16, 64};
+  const struct {
+    LaneLimits limits;
+    int running, begun;
+    int64_t quietMs;
+    int room;
+  } cases[] = {
+      {kUsual, 0, 0, 0, 64},
+      {kUsual, 64, 64, 500, 0},     // none has ended
+      {kUsual, 64, 64, 1000, 1},    // one more each second
+      {kUsual, 300, 300, 1000, 0},  // but not without end
+      {kUsual, 300, 300, 10'000, 1},
+      {kUsual, 1000, 0, 0, 64},  // the server answers, but these hang
+      {kNarrow, 60, 0, 0, 4},
+      {kNarrow, 64, 64, 10'000, 0},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(RoomAtServer(c.limits, c.running, c.begun, c.quietMs), c.room) << c.running;
+  }
+}
+
 TEST(WaitList, OneEventWakesThreadsAndOperations) {
   Mutex mtx;
   auto* list = new WaitList;

@@ -14,13 +14,15 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/client_threads.h"
+#include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
-#include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
+#include "tests/support/storedfile.h"
 
 namespace vexa::fs {
 namespace {
@@ -177,23 +179,21 @@ TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
   absent.Await(&Gate::freed, kContainers * kBuffers);
 }
 
-// Only some requests wait, perhaps for a busy file. The last buffer behind them leaves after a
-// while although nobody queues another.
+// The requests of a server's other containers hang. One more begins after a while although nobody
+// queues another buffer.
 TEST_F(WriteQueueLanes, NoBufferIsForgotten) {
-  constexpr uint32_t kCid = 910'000;
+  constexpr uint32_t kFirst = 910'000, kAtOnce = 16;
   Server server;
   server.add_ips()->set_host(0x7F000001);
   server.mutable_ips(0)->set_port(3);
-  client_->cidCache().AddEntryForCid(kCid, server);
+  for (uint32_t i = 0; i <= kAtOnce; ++i) client_->cidCache().AddEntryForCid(kFirst + i, server);
   Gate busy, open;
   open.Open();
-  clk::TestTime time;
-  for (int i = 1; i <= 2; ++i) {
-    g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kCid}));
-    busy.Await(&Gate::flushing, i);
-    if (i == 1) time.Advance(1100);  // the lane gets narrow
+  for (uint32_t i = 0; i < kAtOnce; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kFirst + i}));
   }
-  g_WriteQueue.Enq(new TestBuffer(&open, {client_, kCid}));
+  busy.Await(&Gate::flushing, kAtOnce);
+  g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kAtOnce}));
   {
     const test::FastTime fast;
     EXPECT_TRUE(test::Eventually([&] {
@@ -202,8 +202,58 @@ TEST_F(WriteQueueLanes, NoBufferIsForgotten) {
     }));
   }
   busy.Open();
-  busy.Await(&Gate::freed, 2);
+  busy.Await(&Gate::freed, kAtOnce);
   open.Await(&Gate::freed, 1);
+}
+
+// Thousands of files may wait for absent servers.
+TEST_F(WriteQueueLanes, FilesOfAnAbsentServerKeepFewBuffers) {
+  constexpr uint32_t kStep = 128 << 10, kMost = 20;  // a buffer takes no more than that at once
+  const auto containerOf = [](const InodeRef& file) {
+    ChunkFid chunk;
+    EXPECT_EQ(client_->fidmap().GetFidForOffset(file.get(), 0, true, &chunk, nullptr), 0);
+    return chunk.fid.cid;
+  };
+  const auto masterOf = [&](const InodeRef& file) {
+    return client_->cidCache().GetBinding(containerOf(file), true).serverId;
+  };
+  const InodeRef stuck = test::NewFile(*client_, {.dataInPrimaryFid = false});
+  InodeRef other;
+  do {
+    other = test::NewFile(*client_, {.dataInPrimaryFid = false});
+  } while (masterOf(other) == masterOf(stuck));
+  Gate absent, open;
+  open.Open();
+  constexpr int kBuffers = 1500;
+  for (int i = 0; i < kBuffers; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&absent, {client_, containerOf(stuck)}));
+    g_WriteQueue.Wait();
+  }
+  std::string bytes = test::SomeBytes(kStep);
+  iovec iov = {bytes.data(), kStep};
+  int flushed = 0;
+  // Returns how many steps the file takes before its writer has to wait.
+  const auto write = [&](const InodeRef& file) {
+    for (uint32_t i = 0; i < kMost; ++i) {
+      uint32_t done = 0;
+      const WriteArgs args = {.startOff = i * kStep, .iov = &iov, .numIov = 1, .length = kStep};
+      if (file->writes().WriteSome(args, false, &done) == EINPROGRESS) return i;
+      file->writes().FlushBuffersNoWait();
+      g_WriteQueue.Enq(new TestBuffer(&open));  // this one comes after the data
+      open.Await(&Gate::freed, ++flushed);
+    }
+    return kMost;
+  };
+  const uint32_t taken = write(stuck);
+  EXPECT_GE(taken, 2u);
+  EXPECT_LE(taken, 4u);
+  EXPECT_EQ(write(other), kMost);
+  absent.Open();
+  EXPECT_EQ(stuck->writes().FlushBuffers(), 0);
+  EXPECT_EQ(other->writes().FlushBuffers(), 0);
+  absent.Await(&Gate::freed, kBuffers);
+  EXPECT_EQ(write(stuck), kMost);
+  EXPECT_EQ(stuck->writes().FlushBuffers(), 0);
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
 #include "fs/common/clock.h"
 #include "fs/common/workerpool.h"
@@ -258,7 +259,8 @@ TEST_F(SilentServerTest, RemovedFiles) {
   Completion closed, none;
   for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
   EXPECT_EQ(closed.Wait(kFiles), 0);
-  Start(1, [](int, Completion*) {}, &none);
+  Start(
+      1, [](int, Completion*) {}, &none);
   std::atomic<bool> areGone = false;
   std::thread disconnect([&] {
     client().itab().WaitForUnlinks();
@@ -378,6 +380,47 @@ TEST_F(SilentServerTest, SoftMounts) {
     ended.wait();
   }
   client().mountMode().Set(true);
+}
+
+// However many containers the server has, and whether or not they are known yet. The last test, as
+// its many threads remain for a while.
+TEST_F(SilentServerTest, OpensInManyContainers) {
+  const fs::Fid root = client().GetRootFid();
+  cluster_->Order("volume many 100");
+  ASSERT_EQ(fs::createVolLink(client(), "many", root, "many", true, false), 0);
+  fs::LookupFidWA volume;
+  volume.path = "/many";
+  ASSERT_EQ(volume.Wait(client()), 0);
+  cluster_->Order("spread 1");
+  fs::CidCache& places = client().cidCache();
+  const fs::ServerIdx silent = places.GetBinding(silent_.fid.cid, true).serverId;
+  std::vector<std::string> dirs;
+  for (int i = 0; i < 100; ++i) {
+    fs::MkdirOp mkdir(volume.result.fid, std::to_string(i));
+    mkdir.attr.mode = 0777;
+    ASSERT_EQ(mkdir.Wait(client()), 0);
+    const uint32_t cid = mkdir.child.cid;
+    if (places.GetBinding(cid, true).serverId != silent) continue;
+    if (i % 2) places.RemoveEntryForCid(cid);
+    dirs.push_back("/many/" + std::to_string(i) + "/file");
+  }
+  cluster_->Order("spread 0");
+  ASSERT_GT(dirs.size(), 20u);
+  std::vector<uint64_t> handles(kCalls);
+  Completion done, closed;
+  Silence();
+  Start(
+      kCalls,
+      [&](int i, Completion* c) {
+        const auto n = static_cast<size_t>(i);
+        files.fileOpen(fs_, (dirs[n % dirs.size()] + std::to_string(i)).c_str(), O_CREAT | O_RDWR,
+                       0644, &handles[n], &Completion::Run, c);
+      },
+      &done);
+  cluster_->Heal();
+  EXPECT_EQ(done.Wait(kCalls), 0);
+  for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
+  EXPECT_EQ(closed.Wait(kCalls), 0);
 }
 
 }  // namespace

@@ -195,6 +195,13 @@ Fid VexClient::GetRootFid() {
   return VolumeRootFid(rootCid_);
 }
 
+int VexClient::MasterOf(uint32_t cid) { return cidCache_->MasterOf(cid); }
+
+int VexClient::FindMasterOf(uint32_t cid) {
+  cidCache_->GetBinding(cid, false);
+  return MasterOf(cid);
+}
+
 std::string VexClient::zkConnectString(int64_t* toldMs) {
   MutexLock lock(mtx_);
   if (toldMs) *toldMs = zkToldMs_;

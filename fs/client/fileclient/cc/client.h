@@ -137,6 +137,11 @@ class VexClient {
   bool TryGetRootFid(Fid* root);
   static Fid VolumeRootFid(uint32_t rootCid) { return {rootCid, 16, 2}; }
 
+  // The server that has the master of this container, as a row of cidCache; 0: unknown. For lower
+  // layers. FindMasterOf may wait for the ZUVE.
+  int MasterOf(uint32_t cid);
+  int FindMasterOf(uint32_t cid);
+
   int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
   void SetClientClass(int bits) { class_.store(bits, std::memory_order_relaxed); }
   // The address of the coordination service, and when (clk::MonoMs) the cluster told it. Empty

@@ -1,17 +1,174 @@
 #include "fs/client/fileclient/cc/async/lanes.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/common/clock.h"
 #include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
-static bool GivesUp(const VexClient* client) {
-  return client && (client->closeInProgress() || !client->mountMode().IsHard());
+static bool GivesUp(const VexClient& client) {
+  return client.closeInProgress() || !client.mountMode().IsHard();
 }
 
-void ContainerLanes::Run(const VexClient* client, uint32_t cid, std::function<void()> job) {
+int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quietMs) {
+  constexpr int kMany = 256;
+  // A little less than the second after which waiting jobs look again.
+  constexpr int64_t kQuietMs = 900, kLongQuietMs = 9900;
+  int room = limits.atOnce - begun;
+  if (room <= 0) room = quietMs >= (running < kMany ? kQuietMs : kLongQuietMs) ? 1 : 0;
+  return std::min(room, limits.ofServer - running);
+}
+
+// ---- Lanes
+
+void Lanes::LimitContainers(int most) {
+  MutexLock lock(mtx_);
+  limits_.ofContainer = most;
+}
+
+Lanes::Place Lanes::Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job) {
+  constexpr int kSeveral = -1;
+  const ContainerKey key(client, cid);
+  if (!client) return EnterAt(0, key, job);
+  if (cid == 0) return EnterAt(kSeveral, key, job);
+  const int master = client->MasterOf(cid);
+  if (master || GivesUp(*client)) return EnterAt(master, key, job);
+  {
+    MutexLock lock(mtx_);
+    HasToWait(job);
+    const auto [found, isFirst] = lookUps_.try_emplace(key);
+    if (!isFirst) {
+      found->second.Append(job, job);
+      return {};
+    }
+  }
+  WorkerPool::Run([this, key, job] { LookUp(key, job); });
+  return {};
+}
+
+// The container may have no master for a while; then its jobs wait for the ZUVE, not for a server.
+void Lanes::LookUp(const ContainerKey& key, GlobalDispatchWA* job) {
+  const int master = key.first->FindMasterOf(key.second);
+  StepList jobs;
+  jobs.Append(job, job);
+  {
+    MutexLock lock(mtx_);
+    const auto found = lookUps_.find(key);
+    jobs.Append(&found->second);
+    lookUps_.erase(found);
+  }
+  while (!jobs.Empty()) {
+    GlobalDispatchWA* const next = jobs.PopFront();
+    if (const Place place = EnterAt(master, key, next)) Begin(next, place);
+  }
+}
+
+Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchWA* job) {
+  MutexLock lock(mtx_);
+  Container& container = containers_[key];
+  container.key = key;
+  container.most = key.first && key.second == 0 ? INT_MAX : limits_.ofContainer;
+  container.server = {key.first, server};
+  if (container.waiting.Empty() && container.running < container.most) {
+    Server& at = servers_[container.server];
+    at.key = container.server;
+    if (at.ready.Empty() && Room(at) > 0) return Take(&container, &at);
+    at.ready.PushBack(&container);
+  }
+  HasToWait(job);
+  container.waiting.Append(job, job);
+  if (std::exchange(isTimed_, true)) return {};
+  lock.Unlock();
+  rearrange_.cb = [](void* lanes, int) { static_cast<Lanes*>(lanes)->Rearrange(); };
+  rearrange_.arg = this;
+  WorkerPool::RunAfter(1000, &rearrange_);
+  return {};
+}
+
+int Lanes::Room(const Server& server) const {
+  return RoomAtServer(limits_, server.running, server.begun, clk::MonoMs() - server.changedMs);
+}
+
+Lanes::Place Lanes::Take(Container* container, Server* server) {
+  ++container->running;
+  ++server->running;
+  ++server->begun;
+  ++server->called;
+  server->changedMs = clk::MonoMs();
+  return {container, server};
+}
+
+GlobalDispatchWA* Lanes::Leave(Place* place) {
+  Container* const container = place->container;
+  Server* const server = place->server;
+  Jobs next;
+  {
+    MutexLock lock(mtx_);
+    --container->running;
+    --server->running;
+    server->begun = server->called;
+    server->changedMs = clk::MonoMs();
+    if (!container->waiting.Empty() && !container->link.linked()) {  // it was full
+      Server& other = servers_[container->server];
+      other.key = container->server;
+      other.ready.PushBack(container);
+      StartWaiting(&other, &next);
+    }
+    StartWaiting(server, &next);
+    if (container->running == 0 && container->waiting.Empty()) {
+      containers_.erase(containers_.find(container->key));
+    }
+    if (server->running == 0) servers_.erase(servers_.find(server->key));
+  }
+  if (next.empty()) return nullptr;
+  for (size_t i = 1; i < next.size(); ++i) Begin(next[i].first, next[i].second);
+  *place = next[0].second;
+  return next[0].first;
+}
+
+// Containers take turns.
+void Lanes::StartWaiting(Server* server, Jobs* next) {
+  while (!server->ready.Empty() && Room(*server) > 0) {
+    Container* const container = server->ready.PopFront();
+    GlobalDispatchWA* const job = container->waiting.PopFront();
+    next->emplace_back(job, Take(container, server));
+    const bool isReady = !container->waiting.Empty() && container->running < container->most;
+    if (isReady) server->ready.PushBack(container);
+  }
+}
+
+void Lanes::Rearrange() {
+  std::vector<std::pair<ContainerKey, StepList>> waiting;
+  {
+    MutexLock lock(mtx_);
+    isTimed_ = false;
+    const auto take = [&](Container* container) {
+      waiting.emplace_back(container->key, std::exchange(container->waiting, {}));
+    };
+    for (auto& [key, server] : servers_) {
+      while (!server.ready.Empty()) take(server.ready.PopFront());
+    }
+    for (auto& [key, container] : containers_) {
+      if (!container.waiting.Empty()) take(&container);
+    }
+    std::erase_if(containers_, [](const auto& entry) { return entry.second.running == 0; });
+  }
+  // In turns, and first those whose turn it is, or a container whose jobs hang could take all room.
+  for (bool hasMore = true; std::exchange(hasMore, false);) {
+    for (auto& [key, jobs] : waiting) {
+      if (jobs.Empty()) continue;
+      FindAgain(key.first, key.second, jobs.PopFront());
+      hasMore = true;
+    }
+  }
+}
+
+// ---- ContainerLanes
+
+void ContainerLanes::Run(VexClient* client, uint32_t cid, std::function<void()> job) {
   struct Step {
     std::function<void()> job;
     GlobalDispatchWA link = {};
@@ -25,42 +182,19 @@ void ContainerLanes::Run(const VexClient* client, uint32_t cid, std::function<vo
   Run(client, cid, &step->link);
 }
 
-void ContainerLanes::Run(const VexClient* client, uint32_t cid, GlobalDispatchWA* step) {
-  const Container container(client, cid);
-  MutexLock lock(mtx_);
-  Lane& lane = lanes_[container];
-  if (lane.running >= most_ && !GivesUp(client)) {
-    lane.waiting.Append(step, step);
-    return;
-  }
-  ++lane.running;
-  lock.Unlock();
-  Start(container, step);
+void ContainerLanes::Run(VexClient* client, uint32_t cid, GlobalDispatchWA* step) {
+  if (client && GivesUp(*client)) return WorkerPool::Run(step);
+  if (const Place place = Enter(client, cid, step)) Begin(step, place);
 }
 
-void ContainerLanes::Start(const Container& container, GlobalDispatchWA* step) {
-  WorkerPool::Run([this, container, step] { Work(container, step); });
-}
-
-void ContainerLanes::Work(const Container& container, GlobalDispatchWA* step) {
-  for (;;) {
-    step->cb(step->arg, step->err);
-    MutexLock lock(mtx_);
-    const auto lane = lanes_.find(container);
-    if (lane->second.waiting.Empty()) {
-      if (--lane->second.running == 0) lanes_.erase(lane);
-      return;
+void ContainerLanes::Begin(GlobalDispatchWA* job, const Place& place) {
+  WorkerPool::Run([this, job, place] {
+    Place at = place;
+    for (GlobalDispatchWA* next = job; next; next = Leave(&at)) {
+      Started(at);
+      next->cb(next->arg, next->err);
     }
-    step = lane->second.waiting.PopFront();
-    StepList others;
-    while (!lane->second.waiting.Empty() && GivesUp(container.first)) {  // they keep the client
-      GlobalDispatchWA* const other = lane->second.waiting.PopFront();
-      others.Append(other, other);
-      ++lane->second.running;
-    }
-    lock.Unlock();
-    while (!others.Empty()) Start(container, others.PopFront());
-  }
+  });
 }
 
 }  // namespace vexa::fs

@@ -102,7 +102,9 @@ class AsyncOp : public SlabWA {
       op->Start(*client_, Next<kStep>(at), self());
     }
   }
-  // For functions that wait: `work` runs on a thread that may wait; kStep gets its result.
+  // For functions that wait: `work` runs on a thread that may wait; kStep gets its result. The work
+  // keeps that thread until it ends. What many may wait for at the same time goes into lanes, with
+  // DoWaitingIn.
   template <void (Self::*kStep)(int err)>
   void DoWaiting(std::function<int()> work, CodeLine at = CodeLine::Here()) {
     if (waits_) return Then<kStep>(work());

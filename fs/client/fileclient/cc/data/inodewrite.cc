@@ -33,6 +33,8 @@ int MaxBuffers() {
 // Every file may have this many buffers. They keep its server busy, and however many other files
 // there are, a write waits only for buffers of its own file.
 constexpr uint32_t kBuffersOfFile = 8;
+// While servers are away, thousands of files may wait for them.
+constexpr uint32_t kBuffersOfHeldUpFile = 2;
 
 // Whether both users have the same rights on servers.
 bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
@@ -95,11 +97,6 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
 
   while (*done < args.length) {
     if (const int err = wbufErr()) return err;
-    if (IsThrottled()) {
-      if (!mayWait) return EINPROGRESS;
-      Throttle();
-      continue;
-    }
     const uint64_t pos = args.startOff + *done;
     ChunkSlice slice = SliceAt(layout, pos, args.length - *done);
     // This much plain data fits into a buffer of its own; otherwise go cluster by cluster.
@@ -113,6 +110,11 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
       buffer = Begin(range, slice, writtenAs, nullptr);
     }
     if (!buffer) {
+      if (IsThrottled()) {
+        if (!mayWait) return EINPROGRESS;
+        Throttle();
+        continue;
+      }
       int err;
       VexClntWriteBuffer* const fresh =
           VexClntWriteBuffer::Allocate(inode_, pos, slice, writtenAs, mayWait, &err);
@@ -250,6 +252,7 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
       maxEnd_ = std::max(maxEnd_, b->end_);
     }
   }
+  isHeldUp_ = false;
   inode_->BufferArrived();
   if (buffers_.Empty()) {
     maxEnd_ = 0;
@@ -300,8 +303,9 @@ int FinishFile(Inode* inode, bool flush) {
 // ---- Waiting
 
 bool InodeWrites::HasTooMany() const {
-  return inode_->wbufCount.load(std::memory_order_relaxed) > kBuffersOfFile &&
-         VexClntWriteBuffer::NumUsed() > MaxBuffers();
+  const uint32_t count = inode_->wbufCount.load(std::memory_order_relaxed);
+  return (count > kBuffersOfFile && VexClntWriteBuffer::NumUsed() > MaxBuffers()) ||
+         (count >= kBuffersOfHeldUpFile && isHeldUp_ && g_WriteQueue.HoldsMany());
 }
 
 bool InodeWrites::IsThrottled() const {

@@ -1,14 +1,11 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 
 #include <algorithm>
-#include <climits>
 #include <string>
 #include <utility>
 
 #include "fs/client/fileclient/cc/async/executor.h"
-#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
-#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/common/clock.h"
 #include "fs/common/stats.h"
 #include "fs/common/thread.h"
@@ -19,9 +16,7 @@ namespace vexa::fs {
 namespace {
 
 constexpr int kUsualThreads = 16, kMaxThreads = 128;
-constexpr int kMostOfServer = 64;  // flushes at the same time
 constexpr int64_t kWatchMs = 100;
-constexpr int64_t kSilentMs = 1000;
 
 thread_local bool onFlusher = false;
 
@@ -32,9 +27,13 @@ StatCounter& QueueSize() { return clientStats.load()->writequeuesize; }
 // Flushers wait on it while the process exits.
 WriteQueue& g_WriteQueue = *new WriteQueue;
 
+WriteQueue::WriteQueue() : Lanes({.ofContainer = kUsualThreads, .atOnce = 16, .ofServer = 64}) {}
+
 void WriteQueue::Init(int numThreads) {
   MutexLock lock(qMtx_);
-  if (maxThreads_ == 0) maxThreads_ = std::clamp(numThreads, 1, kMaxThreads);
+  if (maxThreads_ != 0) return;
+  maxThreads_ = std::clamp(numThreads, 1, kMaxThreads);
+  LimitContainers(maxThreads_);
 }
 
 // ---- The queue
@@ -92,7 +91,7 @@ void WriteQueue::Serve() {
     }
   }
   const bool wakes = HasWork() && threadAvail_.WantsWaking();
-  const bool watches = (isStuck || numWaiting_ > 0) && !std::exchange(watching_, true);
+  const bool watches = isStuck && !std::exchange(watching_, true);
   qMtx_.Unlock();
   if (wakes) threadAvail_.Wake();
   if (watches) {
@@ -111,13 +110,6 @@ void WriteQueue::Watch() {
     f->isReplaced = true;
     --numThreads_;
   }
-  // Some of the data may have to go to other servers by now.
-  if (numWaiting_ > 0 && now - emptiedMs_ >= kSilentMs) {
-    emptiedMs_ = now;
-    numWaiting_ = 0;
-    for (auto& [place, lane] : lanes_) released_.Append(&lane.waiting);
-    std::erase_if(lanes_, [](const auto& lane) { return lane.second.running == 0; });
-  }
   Serve();
 }
 
@@ -134,87 +126,46 @@ void WriteQueue::Flush() {
     WriteBuffer* const buffer = Take();
     self.beganMs = clk::MonoMs();
     Serve();
-    const Place place = Find(buffer);
+    Send(buffer, &env);
     qMtx_.Lock();
-    if (Enter(place, buffer)) {
-      qMtx_.Unlock();
-      QueueSize() -= 1;
-      if (const int err = buffer->FlushWrite(&env)) {
-        TRACE(Client, ERROR, "WriteBuf null/err. %d", err);
-      }
-      buffer->Free(&env);
-      qMtx_.Lock();
-      Leave(place);
-    } else {
-      Serve();  // the lane has to be watched, even if nothing else is queued
-      qMtx_.Lock();
-    }
     self.beganMs = 0;
   }
   flushers_.Remove(&self);
   Serve();
 }
 
+void WriteQueue::Send(WriteBuffer* buffer, JniEnvSlot env) {
+  const WriteBuffer::Target target = buffer->FindTarget();
+  Place place = std::exchange(buffer->place_, {});
+  const bool mustEnter = !place && target.client && target.cid;
+  if (mustEnter && !(place = Enter(target.client, target.cid, &buffer->link_))) return;
+  if (std::exchange(buffer->isHeldUp_, false)) --numHeldUp_;
+  if (place) Started(place);
+  QueueSize() -= 1;
+  if (const int err = buffer->FlushWrite(env)) TRACE(Client, ERROR, "WriteBuf null/err. %d", err);
+  buffer->Free(env);
+  if (!place) return;
+  if (GlobalDispatchWA* const next = Leave(&place)) Begin(next, place);
+}
+
 // ---- Lanes
 
-WriteQueue::Place WriteQueue::Find(WriteBuffer* buffer) {
-  const WriteBuffer::Target target = buffer->FindTarget();
-  if (!target.client) return {};
-  return {target.client, target.client->cidCache().MasterOf(target.cid), target.cid};
+void WriteQueue::HasToWait(GlobalDispatchWA* link) {
+  auto* const buffer = static_cast<WriteBuffer*>(link->arg);
+  if (std::exchange(buffer->isHeldUp_, true)) return;
+  ++numHeldUp_;
+  buffer->HeldUp();
 }
 
-bool WriteQueue::Enter(const Place& place, WriteBuffer* buffer) {
-  if (!place.client) return true;
-  const Place serverPlace = place.ofServer();
-  Lane* const lanes[] = {&lanes_[place], &lanes_[serverPlace]};
-  const int64_t now = clk::MonoMs();
-  if (lanes[0]->running == 0) lanes[0]->answeredMs = now;
-  if (lanes[1]->running == 0) lanes[1]->answeredMs = now - kSilentMs;  // it has yet to answer
-  if (Room(place, *lanes[0]) > 0 && Room(serverPlace, *lanes[1]) > 0) {
-    for (Lane* const lane : lanes) ++lane->running;
-    return true;
-  }
-  Lane* const full = Room(place, *lanes[0]) > 0 ? lanes[1] : lanes[0];
-  full->waiting.Append(&buffer->link_, &buffer->link_);
-  ++numWaiting_;
-  // If this one came from the server's lane, it hasn't used the room there.
-  Release(place);
-  Release(serverPlace);
-  return false;
+void WriteQueue::Begin(GlobalDispatchWA* buffer, const Place& place) {
+  static_cast<WriteBuffer*>(buffer->arg)->place_ = place;
+  Release(buffer);
 }
 
-void WriteQueue::Leave(const Place& place) {
-  if (!place.client) return;
-  for (const Place& left : {place, place.ofServer()}) {
-    Lane& lane = lanes_[left];
-    --lane.running;
-    lane.answeredMs = clk::MonoMs();
-    Release(left);
-  }
-}
-
-// A lane whose flushes end is wide. A silent one has few of them, but one more each second, because
-// perhaps only some wait: for a busy file, or for the master of their container.
-int WriteQueue::Room(const Place& place, const Lane& lane) const {
-  const bool isServer = place.cid == 0;
-  if (isServer && place.server == 0) return INT_MAX;  // these may be many servers
-  const int few = isServer ? maxThreads_ : 1;
-  const int most = isServer ? std::max(maxThreads_, kMostOfServer) : maxThreads_;
-  const int64_t silentSecs = (clk::MonoMs() - lane.answeredMs) / kSilentMs;
-  if (silentSecs == 0) return most - lane.running;
-  const int64_t more = place.server ? silentSecs : 0;  // all wait for the same look-up
-  return static_cast<int>(std::min<int64_t>(few + more, most)) - lane.running;
-}
-
-void WriteQueue::Release(const Place& place) {
-  const auto found = lanes_.find(place);
-  Lane& lane = found->second;
-  for (int room = Room(place, lane); room > 0 && !lane.waiting.Empty(); --room) {
-    GlobalDispatchWA* const next = lane.waiting.PopFront();
-    released_.Append(next, next);
-    --numWaiting_;
-  }
-  if (lane.running == 0 && lane.waiting.Empty()) lanes_.erase(found);
+void WriteQueue::Release(GlobalDispatchWA* buffer) {
+  qMtx_.Lock();
+  released_.Append(buffer, buffer);
+  Serve();
 }
 
 }  // namespace vexa::fs

@@ -5,12 +5,10 @@
 #pragma once
 
 #include <atomic>
-#include <compare>
 #include <cstdint>
-#include <map>
 
+#include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/client/fileclient/cc/servers/server_table.h"
 #include "fs/common/idlethreads.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
@@ -34,9 +32,11 @@ class WriteBuffer {
     VexClient* client = nullptr;
     uint32_t cid = 0;
   };
-  // Runs on a flusher before FlushWrite, again after each wait, because the data may have to go
-  // elsewhere by then.
+  // Runs on a flusher before FlushWrite, and again every second while the buffer waits, because the
+  // data may have to go elsewhere by then.
   virtual Target FindTarget() { return {}; }
+  // It has to wait in a lane, for the first time. Takes no lock.
+  virtual void HeldUp() {}
   // Sends the data; runs on a flusher. 0 or an errno, which the queue only traces.
   virtual int FlushWrite(JniEnvSlot env) = 0;
   // The queue is done with it and won't touch it again, unless this queues it again.
@@ -45,11 +45,15 @@ class WriteBuffer {
  private:
   friend class WriteQueue;
   GlobalDispatchWA link_;
+  Lanes::Place place_;
+  bool isHeldUp_ = false;  // has been in a lane
 };
 
 // One for the process. Any thread may call it.
-class WriteQueue {
+class WriteQueue : Lanes {
  public:
+  WriteQueue();
+
   static constexpr int kFull = 1000;
 
   // The most flushers, apart from those that wait for a slow server; they start when there is work
@@ -63,6 +67,8 @@ class WriteQueue {
   void EnqAfter(int64_t ms, WriteBuffer* buffer);
   // Buffers in lanes don't count.
   bool IsFull() const { return numQueued_.load(std::memory_order_relaxed) > kFull; }
+  // Whether that many are in lanes, or have just been released from them.
+  bool HoldsMany() const { return numHeldUp_.load(std::memory_order_relaxed) > kFull; }
   // Waits until it isn't full. Returns at once on a flusher, which would wait for itself.
   void Wait();
 
@@ -71,20 +77,6 @@ class WriteQueue {
   static bool OnFlusher();
 
  private:
-  // Each container has a lane at its server, and so has the server itself: container 0.
-  struct Place {
-    const VexClient* client = nullptr;
-    ServerIdx server = 0;  // 0: unknown
-    uint32_t cid = 0;
-    auto operator<=>(const Place&) const = default;
-
-    Place ofServer() const { return {client, server, 0}; }
-  };
-  struct Lane {
-    int running = 0;
-    int64_t answeredMs = 0;  // when a flush last ended
-    StepList waiting;
-  };
   struct Flusher {
     int64_t beganMs = 0;      // its present buffer; 0: none
     bool isReplaced = false;  // it has waited for long, so another may have been started
@@ -96,32 +88,28 @@ class WriteQueue {
   WriteBuffer* Take() VEXA_REQUIRES(qMtx_);
   // Finds a thread for the next buffer, if there is one, and releases the lock.
   void Serve() VEXA_RELEASE(qMtx_);
-  // Runs every 100 ms while buffers wait.
+  // Runs after 100 ms if no flusher was free.
   void Watch();
 
-  static Place Find(WriteBuffer* buffer);
-  // False when the buffer has to wait in a lane.
-  bool Enter(const Place& place, WriteBuffer* buffer) VEXA_REQUIRES(qMtx_);
-  void Leave(const Place& place) VEXA_REQUIRES(qMtx_);
-  // How many more flushes the lane may have.
-  int Room(const Place& place, const Lane& lane) const VEXA_REQUIRES(qMtx_);
-  // Queues as many of the waiting buffers again.
-  void Release(const Place& place) VEXA_REQUIRES(qMtx_);
+  void Send(WriteBuffer* buffer, JniEnvSlot env);
+
+  void HasToWait(GlobalDispatchWA* buffer) override;
+  void Begin(GlobalDispatchWA* buffer, const Place& place) override;
+  void FindAgain(VexClient*, uint32_t, GlobalDispatchWA* buffer) override { Release(buffer); }
+  void Release(GlobalDispatchWA* buffer);  // from a lane, to the flushers
 
   Mutex qMtx_;  // innermost
   CondVar qfullCond_;
   StepList queue_ VEXA_GUARDED_BY(qMtx_);
   std::atomic<int> numQueued_{0};             // in queue_; changed under the lock
   StepList released_ VEXA_GUARDED_BY(qMtx_);  // buffers that were in lanes
+  std::atomic<int> numHeldUp_{0};
   int maxThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
   int numThreads_ VEXA_GUARDED_BY(qMtx_) = 0;  // without replaced ones
   IdleThreads threadAvail_;
   int qfullWaiters_ VEXA_GUARDED_BY(qMtx_) = 0;
 
   LinkedList<Flusher, &Flusher::link> flushers_ VEXA_GUARDED_BY(qMtx_);
-  std::map<Place, Lane> lanes_ VEXA_GUARDED_BY(qMtx_);  // those with flushes or buffers
-  int numWaiting_ VEXA_GUARDED_BY(qMtx_) = 0;           // buffers in lanes
-  int64_t emptiedMs_ VEXA_GUARDED_BY(qMtx_) = 0;        // when all lanes were last emptied
   GlobalDispatchWA watch_;
   bool watching_ VEXA_GUARDED_BY(qMtx_) = false;
 };

@@ -139,7 +139,10 @@ struct GetPathFromFidWA : FileCall<GetPathFromFidWA> {
   GniGetPathFromFidWA* result = nullptr;
 
   void Run(int) {
-    DoWaiting<&GetPathFromFidWA::Found>([this] { return GetPathFromFid(&client(), fid, &path); });
+    constexpr int kAtOnce = 32;
+    static ContainerLanes& lanes = *new ContainerLanes(kAtOnce);
+    DoWaitingIn<&GetPathFromFidWA::Found>(&lanes, fid.cid,
+                                          [this] { return GetPathFromFid(&client(), fid, &path); });
   }
   void Found(int err) {
     const std::string found = std::move(path);  // valid until the callback has returned
