@@ -2,6 +2,7 @@
 #include "fs/client/fileclient/cc/node/client_node.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -223,9 +224,18 @@ TEST_F(ClientNodeTest, NfsServer) {
   EXPECT_EQ(beat().second.extnfsserversinfo().status(), -1);
   EXPECT_FALSE(std::filesystem::is_symlink(exportsFile));
 
-  // The devices are looked at with every eighth heartbeat.
-  ASSERT_EQ(system("ip addr add 10.9.0.2/24 dev veth0"), 0);
+  // The devices are looked at with every eighth heartbeat. Without a descriptor that tells nothing.
   for (int i = 0; i < 3; ++i) EXPECT_EQ(beat().first, 0);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none = {0, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  EXPECT_EQ(node.PosixClientHeartbeat(fsId, true, &reregister, &interval), 0);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_FALSE(reregister);
+
+  ASSERT_EQ(system("ip addr add 10.9.0.2/24 dev veth0"), 0);
+  for (int i = 0; i < 7; ++i) EXPECT_EQ(beat().first, 0);
   EXPECT_FALSE(reregister);
   cluster->Log();
   EXPECT_EQ(node.PosixClientHeartbeat(fsId, true, &reregister, &interval), 0);
