@@ -95,7 +95,9 @@ class UidCache {
   Mutex mutex_;
   std::unordered_map<uint32_t, Entry> table_ VEXA_GUARDED_BY(mutex_);
   Moment now_ VEXA_GUARDED_BY(mutex_);
-  int64_t renewAgainMs_ VEXA_GUARDED_BY(mutex_) = 0;  // until then, old messages do
+  // Until then, old messages do: all of them, and those of single users.
+  int64_t renewAgainMs_ VEXA_GUARDED_BY(mutex_) = 0;
+  std::unordered_map<uint32_t, int64_t> renewUserAgainMs_ VEXA_GUARDED_BY(mutex_);
 };
 
 }  // namespace vexa::fs
