@@ -27,6 +27,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/network.h"
 
 namespace vexa::fs {
@@ -155,6 +156,16 @@ TEST_F(ClientNodeTest, Heartbeats) {
   EXPECT_TRUE(reregister);
   EXPECT_FALSE(client->supportRdmaTransport);
   client->supportRdmaTransport = true;
+
+  // The mount can end while no ZUVE answers.
+  cluster->Inject({.program = ZuveProgramId,
+                   .procedure = zuve::FileServerHeartbeatProc,
+                   .times = 2,
+                   .reply = false});
+  const test::FastTime fast;
+  EXPECT_NE(node.PosixClientHeartbeat(5, false, &reregister, &interval), 0);
+  cluster->Heal();
+  EXPECT_EQ(node.PosixClientHeartbeat(5, false, &reregister, &interval), 0);
 }
 
 std::vector<std::string> referred;
