@@ -49,7 +49,6 @@ class UidCache {
   // Whether that would ask the ZUVE.
   bool MustAskForMessage(uint32_t uid, std::string own) { return !FindMessage(uid, &own); }
 
-  // An answer of the ZUVE to somebody else. `asked`: from Now, before the question.
   struct Moment {
     uint64_t resets = 0;
     uint64_t round = 0;  // LookUpAgain
@@ -58,6 +57,7 @@ class UidCache {
     MutexLock lock(mutex_);
     return now_;
   }
+  // An answer of the ZUVE to somebody else. `asked`: from Now, before the question.
   void Keep(uint32_t uid, std::shared_ptr<const UserInfo> user, const Moment& asked);
 
   // Forgets all users, also those whom other threads are just looking up: their answers may belong
