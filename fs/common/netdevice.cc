@@ -28,9 +28,11 @@ int GetMacAddress(const char* device, char* buf, size_t len) {
   return err;
 }
 
-bool IsConnected(const char* device) {
+bool IsConnected(const char* device, int* err) {
   std::string carrier;
-  return ReadDeviceFile(device, "carrier", &carrier) == 0 && carrier[0] != '0';
+  const int readErr = ReadDeviceFile(device, "carrier", &carrier);
+  if (err) *err = readErr;
+  return readErr == 0 && carrier[0] != '0';
 }
 
 bool IsOperational(const char* device) {

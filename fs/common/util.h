@@ -40,7 +40,8 @@ int GetVMInfo(VMInfo* info);
 
 // Network devices, by names such as "eth0".
 int GetMacAddress(const char* device, char* buf, size_t len);  // aa:bb:cc:dd:ee:ff
-bool IsConnected(const char* device);
+// `err`: 0, or why there is no telling; the result is then false.
+bool IsConnected(const char* device, int* err = nullptr);
 bool IsOperational(const char* device);
 // The address of the first connected device that other hosts can reach; -1 when there is none.
 int GetOneMacAddress(uint8_t mac[6]);

@@ -2,10 +2,12 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -74,6 +76,14 @@ TEST_F(UtilTest, DevicesAndNode) {
   EXPECT_TRUE(IsOperational(up.c_str()) && IsConnected(up.c_str()));
   EXPECT_FALSE(IsOperational(down.c_str()) || IsConnected(down.c_str()));
   EXPECT_FALSE(IsOperational("none") || IsConnected("none"));
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none = {0, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  int err = 0;
+  EXPECT_FALSE(IsConnected(up.c_str(), &err));
+  EXPECT_EQ(err, EMFILE);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
   char mac[64];
   EXPECT_EQ(GetMacAddress(up.c_str(), mac, sizeof mac), 0);
   EXPECT_STREQ(mac, "aa:bb:cc:dd:ee:ff");

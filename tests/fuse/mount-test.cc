@@ -28,6 +28,8 @@
 #include <thread>
 #include <vector>
 
+#include "fs/proto/fileserver_procs.h"
+#include "fs/proto/programs.h"
 #include "tests/support/cluster.h"
 #include "tests/support/mounted.h"
 
@@ -484,6 +486,28 @@ TEST_P(MountTest, ServersComeAndGo) {
     for (int i = 0; i < 30 && !HasFatalFailure(); ++i) model.Step();
     later.join();
   }
+}
+
+// Only those who need the server wait for it.
+TEST_P(MountTest, ManyWaitForASilentServer) {
+  constexpr size_t kPrograms = 20;
+  cluster_.Log();
+  cluster_.Inject({.program = fs::FileServerProgramId,
+                   .procedure = fs::SyncFileAndConfirmProc,
+                   .times = -1,
+                   .holdMs = 600'000});
+  std::vector<std::jthread> programs;
+  for (size_t i = 0; i < kPrograms; ++i) {
+    programs.emplace_back([path = Path(std::to_string(i))] {
+      const int fd = open(path.c_str(), O_CREAT | O_WRONLY, 0644);
+      EXPECT_EQ(write(fd, "text", 4), 4);
+      EXPECT_EQ(fsync(fd), 0);
+      close(fd);
+    });
+  }
+  EXPECT_TRUE(
+      cluster_.AwaitRequests(kPrograms, fs::FileServerProgramId, fs::SyncFileAndConfirmProc));
+  cluster_.Heal();
 }
 
 // What was removed while it was open is gone after its last close, and data that nobody has flushed

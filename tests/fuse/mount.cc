@@ -162,6 +162,8 @@ int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
     if (g_mount.fs) heart = std::make_unique<Heart>(mountPath);
     std::jthread readAhead(ReadFurtherAhead, mountPath);
     fuse_loop_config* const config = fuse_loop_cfg_create();
+    // Programs that wait for an absent server may keep a thread each. By default there are ten.
+    fuse_loop_cfg_set_max_threads(config, 1000);
     fuse_session_loop_mt(session, config);
     fuse_loop_cfg_destroy(config);
   }

@@ -393,6 +393,21 @@ TEST_F(UidCacheTest, MessagesAreRenewed) {
   time_.Advance(31'000);
   EXPECT_EQ(message(6), "newer");
 
+  // A refused user keeps his, and the others get new ones.
+  time_.Advance(1'770'000);
+  asked_ = 0;
+  for (const int refusal : {EACCES, EPERM, ENOENT}) {
+    time_.Advance(31'000);
+    for (int i = 0; i < 3; ++i) {
+      err_ = refusal;
+      EXPECT_EQ(message(5), "newer");
+      err_ = 0;
+      message_ = "newest";
+      EXPECT_EQ(message(6), "newest");
+    }
+  }
+  EXPECT_EQ(asked_, 4);
+
   cache_.resetCache();
   message_ = "";
   asked_ = 0;

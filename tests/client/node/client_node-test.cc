@@ -2,6 +2,7 @@
 #include "fs/client/fileclient/cc/node/client_node.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -26,6 +27,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/network.h"
 
 namespace vexa::fs {
@@ -154,6 +156,16 @@ TEST_F(ClientNodeTest, Heartbeats) {
   EXPECT_TRUE(reregister);
   EXPECT_FALSE(client->supportRdmaTransport);
   client->supportRdmaTransport = true;
+
+  // The mount can end while no ZUVE answers.
+  cluster->Inject({.program = ZuveProgramId,
+                   .procedure = zuve::FileServerHeartbeatProc,
+                   .times = 2,
+                   .reply = false});
+  const test::FastTime fast;
+  EXPECT_NE(node.PosixClientHeartbeat(5, false, &reregister, &interval), 0);
+  cluster->Heal();
+  EXPECT_EQ(node.PosixClientHeartbeat(5, false, &reregister, &interval), 0);
 }
 
 std::vector<std::string> referred;
@@ -223,9 +235,18 @@ TEST_F(ClientNodeTest, NfsServer) {
   EXPECT_EQ(beat().second.extnfsserversinfo().status(), -1);
   EXPECT_FALSE(std::filesystem::is_symlink(exportsFile));
 
-  // The devices are looked at with every eighth heartbeat.
-  ASSERT_EQ(system("ip addr add 10.9.0.2/24 dev veth0"), 0);
+  // The devices are looked at with every eighth heartbeat. Without a descriptor that tells nothing.
   for (int i = 0; i < 3; ++i) EXPECT_EQ(beat().first, 0);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none = {0, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  EXPECT_EQ(node.PosixClientHeartbeat(fsId, true, &reregister, &interval), 0);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_FALSE(reregister);
+
+  ASSERT_EQ(system("ip addr add 10.9.0.2/24 dev veth0"), 0);
+  for (int i = 0; i < 7; ++i) EXPECT_EQ(beat().first, 0);
   EXPECT_FALSE(reregister);
   cluster->Log();
   EXPECT_EQ(node.PosixClientHeartbeat(fsId, true, &reregister, &interval), 0);

@@ -283,6 +283,92 @@ TEST_F(TableAdminTest, RemembersIndexesByWhoMaySeeThem) {
   EXPECT_EQ(indexes.replicas_size(), 0);
 }
 
+// A change whose answer is lost is sent again, and then refused.
+TEST_F(TableAdminTest, ChangesOfReplicasWhoseAnswersAreLost) {
+  const InodeRef inode = Create();
+  const Fid& fid = inode->primaryFid();
+  const auto lose = [](int procedure) {
+    cluster_->Inject(
+        {.program = DBServerProgramId, .procedure = procedure, .reply = false, .close = true});
+  };
+  uint64_t vn = 0;
+  const auto isNewest = [&] {
+    EXPECT_EQ(Table::Of(*inode).schema().UpdateSchema(), 0);
+    return std::exchange(vn, 0) == Table::Of(*inode).schema().version();
+  };
+  const auto add = [&](const TableReplicaDesc& replica) {
+    ReplicaSupport support;
+    lose(replica.rstate() ? TableReplicaAddWithCopyProc : TableReplicaAddProc);
+    return AddTableReplica(*client_, fid, replica, nullptr, &vn, &support);
+  };
+  TableReplicaDesc replica;
+  replica.set_clustername("c");
+  replica.set_tablepath("/a");
+  replica.set_throttle(true);
+  replica.add_qualifiers()->set_family(5);
+  EXPECT_EQ(add(replica), 0);
+  EXPECT_TRUE(isNewest());
+  TableReplicaDesc other = replica;
+  other.set_throttle(false);
+  EXPECT_EQ(add(other), EEXIST);
+  other = replica;
+  other.clear_qualifiers();
+  EXPECT_EQ(add(other), EEXIST) << "with more columns";
+  TableReplicaListResponse list;
+  ASSERT_EQ(ListTableReplicas(*client_, fid, {}, &list), 0);
+  list.mutable_replicas(0)->set_rstate(REPLICA_STATE_DELETING_CURSORS);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = TableReplicaListProc,
+                    .body = list.SerializeAsString()});
+  EXPECT_EQ(add(replica), EEXIST) << "which is being removed";
+
+  TableReplicaDesc copy = replica;
+  copy.set_tablepath("/copy");
+  copy.set_rstate(REPLICA_STATE_WAIT_TILL_BULKLOAD);
+  EXPECT_EQ(add(copy), 0);
+  TableReplicaAddResponse refusal;
+  refusal.set_status(EEXIST);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = TableReplicaAddWithCopyProc,
+                    .skip = 1,
+                    .body = refusal.SerializeAsString()});
+  EXPECT_EQ(add(copy), EEXIST) << "nobody knows who copies the data";
+  TableReplicaDesc index;
+  index.mutable_siinfo()->set_indexname("i");
+  EXPECT_EQ(add(index), EEXIST);
+
+  const auto edit = [&](const char* path, const TableReplicaDesc& change) {
+    lose(TableReplicaEditProc);
+    return EditTableReplica(*client_, fid, {"c", path, ""}, false, change, &vn);
+  };
+  TableReplicaDesc change;
+  change.set_throttle(true);
+  EXPECT_EQ(edit("/none", change), ENOENT);
+  change.set_tablepath("/b");
+  EXPECT_EQ(edit("/none", change), ENOENT);
+  EXPECT_EQ(edit("/a", change), 0);
+  EXPECT_TRUE(isNewest());
+
+  replica.set_tablepath("/b");
+  lose(TableReplicaRemoveProc);
+  EXPECT_EQ(RemoveTableReplica(*client_, fid, replica), 0);
+  EXPECT_EQ(RemoveTableReplica(*client_, fid, replica), ENOENT);
+
+  TableUpstreamDesc upstream;
+  upstream.set_clustername("c");
+  upstream.set_tablepath("/a");
+  lose(TableUpstreamAddProc);
+  EXPECT_EQ(AddTableUpstream(*client_, fid, upstream, &vn), 0);
+  EXPECT_EQ(Last<SchemaRefreshRequest>(SchemaRefreshProc).vn(), vn);
+  EXPECT_TRUE(isNewest());
+  upstream.set_ispaused(true);
+  lose(TableUpstreamAddProc);
+  EXPECT_EQ(AddTableUpstream(*client_, fid, upstream, &vn), EEXIST);
+  lose(TableUpstreamRemoveProc);
+  EXPECT_EQ(RemoveTableUpstream(*client_, fid, upstream), 0);
+  EXPECT_EQ(RemoveTableUpstream(*client_, fid, upstream), ENOENT);
+}
+
 TEST_F(TableAdminTest, AddsReportsOfReplicas) {
   const auto report = [](uint32_t replica, uint32_t min, uint32_t max, uint32_t puts, int error) {
     TableActivity activity;

@@ -83,7 +83,7 @@ bool ListedAsProxy(const std::string& userName) {
 }  // namespace
 
 void CheckImpersonation(ClientIdentity* self) {
-  // Without the setting, nothing is checked, and everything is done as the process's own user.
+  // Without the setting, nothing is checked: see ServesOthersAsItself.
   self->performImpersonationCheck = getenv("VEXA_IMPERSONATION_ENABLED") != nullptr;
   self->impersonationEnabled =
       self->performImpersonationCheck && ListedAsProxy(self->user->userName);

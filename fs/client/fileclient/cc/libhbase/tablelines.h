@@ -48,7 +48,8 @@ class TableLines {
   // `table`: one that has these lines, as below. `stale`: a row that it has refused; may be null.
   void Leave(const TableRef& table, const StaleRow* stale = nullptr);
   // Once the table has refused a row, later ones in these lines are stale, too, and aren't tried:
-  // most would fail, each with a few requests, and older ones would replace the others.
+  // most would fail, each with a few requests, and older rows, sent again, would overwrite those
+  // that succeeded.
   bool HaveStaleRows() const { return haveStaleRows_.load(std::memory_order_acquire); }
 
   // Whether rows in these lines already wait for those of `older`, or needn't any longer.

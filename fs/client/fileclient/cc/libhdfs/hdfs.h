@@ -97,8 +97,9 @@ struct hdfsReadStatistics {
  * the cluster, or with port 0 the cluster's name; "default" stands for the first cluster of the
  * cluster list. Acting as another user needs impersonation rights. A process that never had them
  * does everything as its own user. One that has or had them, but lacks them on this cluster, acts
- * as the other user if the cluster has no security, and else gets EACCES. So do calls on secure
- * clusters with a handle for another user from before it got them. */
+ * as the other user if the cluster has no security, and else gets EACCES. It also gets EACCES if
+ * VEXA_IMPERSONATION_ENABLED is set and this machine doesn't list the process's user. So do calls
+ * on secure clusters with a handle for another user from before it got them. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);

@@ -84,11 +84,11 @@ bool ClientNode::HaveDevicesChanged(int* err) {
   if (++numHeartBeats_ % kLookEvery != 0) return false;
   Devices now;
   const int64_t beganMs = clk::MonoMs();
-  AddDevices(fsId_, hname_, &now);
+  const int lookErr = AddDevices(fsId_, hname_, &now);
   if (const int64_t ms = clk::MonoMs() - beganMs; ms > kSlowMs) {
     TRACE(Client, ERROR, "*** PopulateDeviceInfo() took %ld seconds ***", ms / 1000);
   }
-  if (SameDevices(now, devices_)) return false;
+  if (lookErr || SameDevices(now, devices_)) return false;
   TRACE(Client, INFO,
         "Change in device information. Relinquish all vips and re-register with ZUVE");
   devices_.Swap(&now);

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstdlib>
@@ -178,8 +179,12 @@ int ClientNode::PosixClientHeartbeat(uint64_t fsId, bool asNfs, bool* reregister
   client_->memGuard().Heartbeat(request.mutable_hbstats());
 
   zuve::FileServerHeartbeatResponse reply;
-  const int err =
-      client_->zuve().Call(zuve::FileServerHeartbeatProc, request, &reply, {.tellWhy = true});
+  // A mount must be able to end while no ZUVE answers. An NFS server waits for the answer, which
+  // may tell it to take over addresses.
+  constexpr uint32_t kMinWaitMs = 10'000;  // a busy ZUVE may need more than a short interval
+  const uint32_t limitMs = asNfs ? 0 : std::max(*intervalMs, kMinWaitMs);
+  const int err = client_->zuve().Call(zuve::FileServerHeartbeatProc, request, &reply,
+                                       {.tellWhy = true, .limitMs = limitMs});
   if (err) {
     TRACE(Client, ERROR, "Heartbeating to ZUVE failed with status %d", err);
     return err;

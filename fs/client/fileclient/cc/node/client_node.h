@@ -48,7 +48,7 @@ class ClientNode {
   int RegisterPosixClient(const Registration& node, uint64_t* fsId, bool* shutdown);
 
   // `reregister`: the node has to register again. `intervalMs` changes when the ZUVE wants another
-  // interval between heartbeats.
+  // interval between heartbeats. A mount gives up after its interval, but not before ten seconds.
   int PosixClientHeartbeat(uint64_t fsId, bool asNfs, bool* reregister, uint32_t* intervalMs);
 
  private:

@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "fs/common/clock.h"
+#include "fs/common/errors.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/stats.h"
@@ -119,24 +120,27 @@ static SubnetList DeviceSubnets() {
   return {};
 }
 
-void AddDevices(uint64_t serverId, const std::string& hostname, Devices* devices) {
+int AddDevices(uint64_t serverId, const std::string& hostname, Devices* devices) {
   ifaddrs* list = nullptr;
   if (getifaddrs(&list) != 0) {
-    TRACE(Client, ERROR, "Devices not found: %d", errno);
-    return;
+    const int err = errno;
+    TRACE(Client, ERROR, "Devices not found: %d", err);
+    return err;
   }
+  int err = 0;
   const SubnetList subnets = DeviceSubnets();
-  for (const ifaddrs* i = list; i; i = i->ifa_next) {
+  for (const ifaddrs* i = list; i && !IsOutOfRoom(err); i = i->ifa_next) {
     IpAddr ip;
     if (i->ifa_addr) ip.CopyFrom(i->ifa_addr);
     if (!ip.valid() || ip.isLoopBack() || ip.isLinkLocal() || (i->ifa_flags & IFF_SLAVE) ||
-        !subnets.Contains(ip) || !IsConnected(i->ifa_name)) {
+        !subnets.Contains(ip) || !IsConnected(i->ifa_name, &err)) {
       TRACE(Client, DEBUG, "Device %s (%s) is of no use to others, skipped", i->ifa_name,
             ip.toString().c_str());
       continue;
     }
     char mac[64];
-    if (const int err = GetMacAddress(i->ifa_name, mac, sizeof mac)) {
+    err = GetMacAddress(i->ifa_name, mac, sizeof mac);
+    if (err) {
       TRACE(Client, DEBUG, "Device %s does not have MAC address, err %d, skipped", i->ifa_name,
             err);
       continue;
@@ -159,6 +163,7 @@ void AddDevices(uint64_t serverId, const std::string& hostname, Devices* devices
     }
   }
   freeifaddrs(list);
+  return IsOutOfRoom(err) ? err : 0;
 }
 
 void GetInterfaces(ListInterfaceInfo* list) { AddDevices(0, "", list->mutable_devices()); }

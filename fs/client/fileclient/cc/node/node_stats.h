@@ -35,8 +35,9 @@ class StatsReporter {
 
 using Devices = google::protobuf::RepeatedPtrField<InterfaceInfo>;
 
-// Appends each address by which other hosts can reach this one, with its device.
-void AddDevices(uint64_t serverId, const std::string& hostname, Devices* devices);
+// Appends each address by which other hosts can reach this one, with its device. After an error,
+// which means that there was no descriptor or memory to look at the devices, some may be missing.
+int AddDevices(uint64_t serverId, const std::string& hostname, Devices* devices);
 void GetInterfaces(ListInterfaceInfo* list);
 
 // Whether these are the same devices; their order doesn't matter.

@@ -1,6 +1,6 @@
 // What the engines for requests to all kinds of servers have in common. Each request is an AsyncOp,
 // whose steps look up a server, send, judge the answer, repair the caches after a failure, and
-// pause. Steps that may ask the ZUVE use DoAsk.
+// pause. Steps that may ask the ZUVE use DoAsk, or DoAskZuve in calls of file servers.
 #pragma once
 
 #include <optional>

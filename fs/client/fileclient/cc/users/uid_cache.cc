@@ -51,12 +51,16 @@ bool UidCache::FindMessage(uint32_t uid, std::string* message) {
   if (it != table_.end() && !IsOld(it->second) && (isKnown || it->second.round == now_.round)) {
     return !user || !message->empty();
   }
-  return !message->empty() && clk::MonoMs() < renewAgainMs_;
+  if (message->empty()) return false;
+  const auto refused = renewUserAgainMs_.find(uid);
+  return clk::MonoMs() < renewAgainMs_ ||
+         (refused != renewUserAgainMs_.end() && clk::MonoMs() < refused->second);
 }
 
 void UidCache::resetCache() {
   MutexLock lock(mutex_);
   table_.clear();
+  renewUserAgainMs_.clear();
   ++now_.resets;
 }
 
@@ -86,7 +90,13 @@ std::shared_ptr<const UserInfo> UidCache::Fetch(uint32_t uid, uint32_t limitMs) 
           uid);
     if (err != EINVAL) {
       MutexLock lock(mutex_);
-      if (limitMs) renewAgainMs_ = clk::MonoMs() + kRenewalPauseMs;
+      if (!limitMs) return nullptr;
+      const int64_t againMs = clk::MonoMs() + kRenewalPauseMs;
+      if (err != EACCES && err != EPERM && err != ENOENT) {
+        renewAgainMs_ = againMs;
+      } else if (asked.resets == now_.resets) {  // the ZUVE refuses only this user
+        renewUserAgainMs_[uid] = againMs;
+      }
       return nullptr;
     }
     user = nullptr;

@@ -49,7 +49,6 @@ class UidCache {
   // Whether that would ask the ZUVE.
   bool MustAskForMessage(uint32_t uid, std::string own) { return !FindMessage(uid, &own); }
 
-  // An answer of the ZUVE to somebody else. `asked`: from Now, before the question.
   struct Moment {
     uint64_t resets = 0;
     uint64_t round = 0;  // LookUpAgain
@@ -58,6 +57,7 @@ class UidCache {
     MutexLock lock(mutex_);
     return now_;
   }
+  // An answer of the ZUVE to somebody else. `asked`: from Now, before the question.
   void Keep(uint32_t uid, std::shared_ptr<const UserInfo> user, const Moment& asked);
 
   // Forgets all users, also those whom other threads are just looking up: their answers may belong
@@ -95,7 +95,9 @@ class UidCache {
   Mutex mutex_;
   std::unordered_map<uint32_t, Entry> table_ VEXA_GUARDED_BY(mutex_);
   Moment now_ VEXA_GUARDED_BY(mutex_);
-  int64_t renewAgainMs_ VEXA_GUARDED_BY(mutex_) = 0;  // until then, old messages do
+  // Until then, old messages do: all of them, and those of single users.
+  int64_t renewAgainMs_ VEXA_GUARDED_BY(mutex_) = 0;
+  std::unordered_map<uint32_t, int64_t> renewUserAgainMs_ VEXA_GUARDED_BY(mutex_);
 };
 
 }  // namespace vexa::fs

@@ -32,18 +32,24 @@ class ApiCommonUserInfo {
   virtual const char* getFullUserName() = 0;  // the long form, tried if the short one is refused
 };
 
-// Whether the client serves other users as its own user. All clients do so while the process has
-// never had the right to act for others on any cluster. Once it has had that right, it serves other
-// users, and these mustn't get the rights of its own user anywhere.
+// As whom the process acts with a handle for another user depends on its right to act for others.
+// Whoever has had that right serves others, and these mustn't get the rights of its own user:
+//
+//   the right                          secure cluster   cluster without security
+//   --------------------------------   --------------   ------------------------------------------
+//   never had, on any cluster          as itself        as itself
+//   has it on this cluster             as the user      as the user
+//   has or had it, but not here        EACCES           as the user; EACCES if this machine's
+//                                                       settings forbid it
+//   got it after the handle was made   EACCES           as itself
 //
 // Each client remembers the right for the process when it has it, by its ticket or this machine's
 // settings. As there may be no client of the default cluster yet, those of others look there, too:
 // on clusters without security only when they serve somebody.
-bool ServesOthersAsItself(const VexClient& client);
+bool ServesOthersAsItself(const VexClient& client);  // the first case
 void RememberRightToActForOthers();
 bool HasHadRightToActForOthers();
-// What handles and streams keep for a user whom a client serves as its own user. Once the process
-// gets the right, that goes on only on clusters without security; elsewhere they get EACCES.
+// What handles and streams keep for a user in the first case, so that the last one is known.
 IdentityRef ServedAsOwn();
 // The same for one who has the name of the client's own user. Once the process gets the right, he
 // is served as a client's own user only where that has the same name. On other clusters without

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schemarefresh.h"
@@ -54,6 +55,55 @@ void TraceFailedAdd(const TableReplicaDesc& desc, const Fid& table, const Replic
   }
 }
 
+// The functions below tell whether a change that was refused had been made before, by a try whose
+// answer was lost.
+
+bool IsRemoved(const auto& op, int err) { return err == ENOENT && op.isUnsure && !op.hasNoServer; }
+
+// Whether the table has this replica with these settings. Then `vn` is the schema version.
+bool HasReplica(VexClient& client, const Fid& table, TableReplicaDesc wanted, bool setsColumns,
+                uint64_t* vn) {
+  wanted.clear_rstate();  // the server decides on these two
+  wanted.clear_srctablefid();
+  ColumnFamilyScanResponse schema;
+  TableReplicaListResponse list;
+  if (ListColumnFamily(client, table, false, false, &schema) ||
+      ListTableReplicas(client, table, {.schemaVersion = schema.version()}, &list)) {
+    return false;
+  }
+  *vn = schema.version();
+  for (const TableReplicaDesc& known : list.replicas()) {
+    if (known.rstate() >= REPLICA_STATE_DELETING_CURSORS &&
+        known.rstate() <= REPLICA_STATE_SHUTDOWN) {
+      continue;  // it is being removed
+    }
+    TableReplicaDesc merged = known;
+    if (setsColumns) merged.clear_qualifiers();  // merging would add to them
+    if (wanted.has_cdcinfo()) merged.mutable_cdcinfo()->clear_includefields();
+    merged.MergeFrom(wanted);
+    if (merged.SerializeAsString() == known.SerializeAsString()) return true;
+  }
+  return false;
+}
+
+// The same for an upstream.
+bool HasUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& wanted,
+                 uint64_t* vn) {
+  ColumnFamilyScanResponse schema;
+  TableUpstreamListResponse list;
+  if (ListColumnFamily(client, table, false, false, &schema) ||
+      ListTableUpstreams(client, table, &list)) {
+    return false;
+  }
+  *vn = schema.version();
+  for (const TableUpstreamDesc& known : list.upstreams()) {
+    TableUpstreamDesc merged = known;
+    merged.MergeFrom(wanted);
+    if (merged.SerializeAsString() == known.SerializeAsString()) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // ---- Replicas
@@ -61,7 +111,6 @@ void TraceFailedAdd(const TableReplicaDesc& desc, const Fid& table, const Replic
 int AddTableReplica(VexClient& client, const Fid& table, const TableReplicaDesc& desc,
                     const TableReplAutoSetupInfo* ainfo, uint64_t* vn, ReplicaSupport* support) {
   TableReplicaAddRequest request;
-  TableReplicaAddResponse reply;
   table.CopyTo(request.mutable_tablefid());
   *request.mutable_desc() = desc;
   table.CopyTo(request.mutable_desc()->mutable_srctablefid());
@@ -70,15 +119,20 @@ int AddTableReplica(VexClient& client, const Fid& table, const TableReplicaDesc&
     request.mutable_autosetupinfo()->clear_repluser();
   }
   const bool isPlain = desc.rstate() == REPLICA_STATE_REPLICATING;
-  const int err = CallTableServer(
-      client,
+  TableChangeOp<TableReplicaAddRequest, TableReplicaAddResponse> op(
       Change(isPlain ? TableReplicaAddProc : TableReplicaAddWithCopyProc, table, "TableReplicaAdd"),
-      &request, &reply);
+      request);
+  const int err = op.Wait(client);
+  const TableReplicaAddResponse& reply = op.reply;
   support->dcinfo = reply.has_dcinfo() ? reply.dcinfo() : DC_NOT_SUPPORTED;
   support->cloginfo = reply.has_cloginfo() ? reply.cloginfo() : CLOG_NOT_SUPPORTED;
   support->siinfo = reply.has_siinfo() ? reply.siinfo() : SI_NOT_SUPPORTED;
   if (err == 0) {
     *vn = reply.schemavn();
+  } else if (err == EEXIST && op.isUnsure && !desc.has_siinfo() &&
+             (isPlain || reply.has_dcinfo()) && HasReplica(client, table, desc, true, vn)) {
+    // Without `dcinfo`, the caller couldn't know who has to copy the data.
+    return 0;
   } else if (err == E2BIG) {
     return desc.has_siinfo() ? TooMany("AddTableIndex", table, "indexes")
                              : TooMany("AddTableReplica", table, "replicas");
@@ -91,30 +145,34 @@ int AddTableReplica(VexClient& client, const Fid& table, const TableReplicaDesc&
 int EditTableReplica(VexClient& client, const Fid& table, const ReplicaName& name, bool allowAllCfs,
                      const TableReplicaDesc& desc, uint64_t* vn) {
   TableReplicaEditRequest request;
-  TableReplicaEditResponse reply;
   table.CopyTo(request.mutable_tablefid());
   request.set_replicaclustername(name.cluster);
   request.set_replicatablepath(name.path);
   if (!name.topic.empty()) request.set_replicatopicname(name.topic);
   request.set_allowallcfs(allowAllCfs);
   *request.mutable_replica() = desc;
-  const int err = CallTableServer(
-      client, Change(TableReplicaEditProc, table, "TableReplicaEditProc"), &request, &reply);
+  TableChangeOp<TableReplicaEditRequest, TableReplicaEditResponse> op(
+      Change(TableReplicaEditProc, table, "TableReplicaEditProc"), request);
+  const int err = op.Wait(client);
+  // It has another path now.
+  if (err == ENOENT && op.isUnsure && desc.has_tablepath() &&
+      HasReplica(client, table, desc, allowAllCfs || !desc.qualifiers().empty(), vn)) {
+    return 0;
+  }
   if (err) return FailedTable("EditTableReplica", table, err);
-  *vn = reply.schemavn();
+  *vn = op.reply.schemavn();
   return 0;
 }
 
 int RemoveTableReplica(VexClient& client, const Fid& table, const TableReplicaDesc& desc) {
   TableReplicaRemoveRequest request;
-  TableReplicaRemoveResponse reply;
   table.CopyTo(request.mutable_tablefid());
   *request.mutable_desc() = desc;
-  const int err = CallTableServer(
-      client, Change(TableReplicaRemoveProc, table, "TableReplicaRemoveProc"), &request, &reply);
-  return err ? FailedTable(desc.has_siinfo() ? "RemoveTableIndex" : "RemoveTableReplica", table,
-                           err)
-             : 0;
+  TableChangeOp<TableReplicaRemoveRequest, TableReplicaRemoveResponse> op(
+      Change(TableReplicaRemoveProc, table, "TableReplicaRemoveProc"), request);
+  const int err = op.Wait(client);
+  if (err == 0 || IsRemoved(op, err)) return 0;
+  return FailedTable(desc.has_siinfo() ? "RemoveTableIndex" : "RemoveTableReplica", table, err);
 }
 
 // ---- Lists
@@ -193,26 +251,29 @@ int ListTableUpstreams(VexClient& client, const Fid& table, TableUpstreamListRes
 int AddTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& desc,
                      uint64_t* vn) {
   TableUpstreamAddRequest request;
-  TableUpstreamAddResponse reply;
   table.CopyTo(request.mutable_tablefid());
   *request.mutable_desc() = desc;
-  const int err = CallTableServer(
-      client, Change(TableUpstreamAddProc, table, "TableUpstreamAddProc"), &request, &reply);
+  TableChangeOp<TableUpstreamAddRequest, TableUpstreamAddResponse> op(
+      Change(TableUpstreamAddProc, table, "TableUpstreamAddProc"), request);
+  const int err = op.Wait(client);
   if (err == E2BIG) return TooMany("AddTableUpstream", table, "upstreams");
-  if (err) return FailedTable("AddTableUpstream", table, err);
-  *vn = reply.schemavn();
+  if (err == 0) {
+    *vn = op.reply.schemavn();
+  } else if (err != EEXIST || !op.isUnsure || !HasUpstream(client, table, desc, vn)) {
+    return FailedTable("AddTableUpstream", table, err);
+  }
   RefreshSchemaOnAllTablets(client, table, *vn);
   return 0;
 }
 
 int RemoveTableUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& desc) {
   TableUpstreamRemoveRequest request;
-  TableUpstreamRemoveResponse reply;
   table.CopyTo(request.mutable_tablefid());
   *request.mutable_desc() = desc;
-  const int err = CallTableServer(
-      client, Change(TableUpstreamRemoveProc, table, "TableUpstreamRemoveProc"), &request, &reply);
-  return err ? FailedTable("RemoveTableUpstream", table, err) : 0;
+  TableChangeOp<TableUpstreamRemoveRequest, TableUpstreamRemoveResponse> op(
+      Change(TableUpstreamRemoveProc, table, "TableUpstreamRemoveProc"), request);
+  const int err = op.Wait(client);
+  return err == 0 || IsRemoved(op, err) ? 0 : FailedTable("RemoveTableUpstream", table, err);
 }
 
 }  // namespace vexa::fs
