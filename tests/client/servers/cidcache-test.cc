@@ -25,6 +25,7 @@
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::fs {
 namespace {
@@ -167,7 +168,7 @@ TEST(ShouldRemoveEntry, WhenNobodyIsLeftToAsk) {
 // The cluster as the test's ZUVE and servers know it.
 struct World {
   struct Container {
-    std::vector<int> servers;
+    std::vector<int> servers = {};
     int master = 0;      // 0: none
     int snapshotOf = 0;  // a volume; 0: none
     int asked = 0;
@@ -220,19 +221,20 @@ class TestCache : public CidCache {
     if (world_->busyReports > 0) return --world_->busyReports, ErrServerRetry;
     World::Container& c = world_->containers[static_cast<uint32_t>(request->containerid())];
     const int failed = request->fileserver().port() - kFirstPort;
-    if (world_->missesNobody || (!world_->dead.contains(failed) && c.master == failed)) {
+    if (world_->missesNobody) {
       reply->set_status(EAGAIN);
       return EAGAIN;
     }
-    if (c.master == failed) {
+    const bool lives = !world_->dead.contains(failed);
+    if (!lives && c.master == failed) {
       c.master = 0;
       for (const int server : c.servers) {
         if (!world_->dead.contains(server)) c.master = server;
       }
     }
-    reply->set_status(0);
+    reply->set_status(lives ? EAGAIN : 0);
     Describe(c, reply->mutable_container());
-    return 0;
+    return reply->status();
   }
 
   std::vector<RpcBinding*> BindingsOf(const Server& server) override {
@@ -389,6 +391,24 @@ TEST_F(CidCacheTest, WritersWaitForTheNextMaster) {
   EXPECT_EQ(cache.ServerFor(9, true), 2);
   EXPECT_EQ(world.containers[9].asked, 6);
   EXPECT_EQ(cache.ServerFor(8, true), -ENODEV);  // a snapshot never gets one
+}
+
+// Pauses would add up, for a server may have hundreds of containers.
+TEST_F(CidCacheTest, KnownServersAreAskedWithoutAPause) {
+  constexpr uint32_t kContainers = 100;
+  for (uint32_t cid = 1; cid <= kContainers; ++cid) {
+    world.containers[cid] = {.servers = {1, 2}, .master = 1};
+    EXPECT_EQ(cache.ServerFor(cid, true), 1);
+  }
+  const int64_t beganMs = test::SkippedMs();
+  world.dead = {1};
+  cache.RemoveServer(1, cache.GetBinding(1, true).serverId, true);
+  for (uint32_t cid = 1; cid <= kContainers; ++cid) EXPECT_EQ(cache.ServerFor(cid, true), 2);
+
+  // The other server has restarted as well, and the ZUVE knows that it is back.
+  cache.RemoveServer(1, cache.GetBinding(1, true).serverId, true);
+  EXPECT_GT(cache.ServerFor(2), 0);
+  EXPECT_LT(test::SkippedMs() - beganMs, 100);
 }
 
 // Otherwise each of them drops what readers need.
@@ -586,7 +606,8 @@ TEST_F(CidCacheTest, RequestsSurviveFailures) {
       reply.isUpdate = isUpdate;
       Verdict verdict = JudgeReply(reply, &tries);
       if (verdict.repair == Repair::kReportServer) {
-        verdict = JudgeReport(reply, cache.ReportNodeFailure(cid, choice), &tries);
+        const int reported = cache.ReportNodeFailure(cid, choice);
+        verdict = JudgeReport(reply, reported, cache.HasNewMaster(cid, choice.serverId), &tries);
       } else if (verdict.repair == Repair::kRemoveServer) {
         cache.RemoveServer(cid, choice.serverId, isUpdate);
       } else if (verdict.repair == Repair::kMarkEnodev) {

@@ -118,6 +118,8 @@ class CidCache {
   // Tells the ZUVE that a container's master is gone, and stores the new one. 0, or an errno for
   // JudgeReport in reply_policy.h. Blocks.
   int ReportNodeFailure(uint32_t cid, const ServerChoice& failed);
+  // Whether a living server other than the failed one is known as the container's master.
+  bool HasNewMaster(uint32_t cid, ServerIdx failed);
   void HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdate);
   // Also forgets the names of volumes whose root is there.
   void RemoveEntryForCid(uint32_t cid);
