@@ -171,6 +171,7 @@ struct World {
     std::vector<int> servers = {};
     int master = 0;      // 0: none
     int snapshotOf = 0;  // a volume; 0: none
+    bool isNew = false;  // it exists, though no server has reported it yet
     int asked = 0;
     int asking = 0;
   };
@@ -204,7 +205,7 @@ class TestCache : public CidCache {
       EXPECT_EQ(++c.asking, 1) << "asked for twice at a time";
       whileAsked = world_->whileAsked;
       err = world_->zuveErr;
-      if (err == 0 && c.servers.empty()) err = ENOENT;
+      if (err == 0 && c.servers.empty() && !c.isNew) err = ENOENT;
       if (err == 0) Describe(c, reply->add_containers());
     }
     if (whileAsked) whileAsked();
@@ -391,6 +392,54 @@ TEST_F(CidCacheTest, WritersWaitForTheNextMaster) {
   EXPECT_EQ(cache.ServerFor(9, true), 2);
   EXPECT_EQ(world.containers[9].asked, 6);
   EXPECT_EQ(cache.ServerFor(8, true), -ENODEV);  // a snapshot never gets one
+}
+
+// After a restart of the whole cluster, the ZUVE may not know yet which servers have a container.
+TEST_F(CidCacheTest, HardMountsWaitForTheFirstServer) {
+  world.containers[8] = {.snapshotOf = 5, .isNew = true};
+  world.containers[9] = {.servers = {1}, .master = 1};
+  const ServerChoice former = cache.GetBinding(9, true);
+  world.dead = {1};
+  world.containers[9] = {.isNew = true};
+  EXPECT_EQ(cache.ReportNodeFailure(9, former), 0);
+  EXPECT_EQ(cache.ServerFor(9), -ENODEV);
+  EXPECT_EQ(cache.ServerFor(9, true), -ENODEV);
+
+  cache.mode.Set(true);
+  int err = 0;
+  EXPECT_EQ(cache.GetVolIdForCid(9, &err), 0u);
+  EXPECT_EQ(err, ENODEV);
+  EXPECT_EQ(cache.GetReplica(9, 0).err, ENODEV);
+  EXPECT_EQ(cache.GetHostsPortsForCid(9, nullptr, nullptr), ENODEV);
+  EXPECT_EQ(cache.ServerFor(8, true), -ENODEV);  // a snapshot never gets a master
+
+  // Nobody waits for a server when the client closes.
+  std::thread last([&] { EXPECT_EQ(cache.ServerFor(9), -ENODEV); });
+  const auto asked = [&] {
+    std::lock_guard lock(world.mtx);
+    return world.containers[9].asked;
+  };
+  const int before = asked();
+  EXPECT_TRUE(test::Eventually([&] { return asked() >= before + 5; }));
+  cache.mode.Set(false);
+  last.join();
+  cache.mode.Set(true);
+
+  // Threads share their look-ups with one that doesn't wait.
+  std::atomic<int> refused{0};
+  world.whileAsked = [&] {
+    std::lock_guard lock(world.mtx);
+    if (refused == 20) world.containers[9] = {.servers = {2}, .master = 2, .asking = 1};
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&, i] { EXPECT_EQ(cache.ServerFor(9, i % 2), 2); });
+  }
+  while (refused < 20) {
+    EXPECT_EQ(cache.GetBinding(9, refused % 2, true).err, ENODEV);
+    ++refused;
+  }
+  for (std::thread& t : threads) t.join();
 }
 
 // Pauses would add up, for a server may have hundreds of containers.

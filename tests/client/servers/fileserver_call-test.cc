@@ -344,6 +344,9 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
   RpcBinding::timeoutSeconds_ = 30;
   const Fid root = client_->GetRootFid();
   client_->mountMode().Set(true);
+  zuve::ContainerLookupResponse nobody;
+  nobody.set_status(0);
+  nobody.add_containers()->set_volumeid(1);
   const struct {
     const char* what;
     test::Fault fault;
@@ -352,6 +355,9 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
       {"a location", {.procedure = zuve::ContainerLookupProc, .holdMs = kHour}, false},
       {"a report", {.procedure = zuve::ContainerOnFileServerFailProc, .holdMs = kHour}, true},
       {"a new master", {.procedure = 9999}, true},
+      {"a first server",
+       {.procedure = zuve::ContainerLookupProc, .body = nobody.SerializeAsString()},
+       false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);

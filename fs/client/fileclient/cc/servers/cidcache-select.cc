@@ -199,7 +199,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
       MutexLock lock(cidMtx_);
       int err = 0;
       CidCacheEntry* const entry = GetEntry(cid, isUpdate, &err);
-      if (!entry && hard && AwaitsMaster(cid)) {
+      if (!entry && hard && AwaitsServer(cid, isUpdate)) {
         lock.Unlock();
         pause(tries, hard);
         continue;
