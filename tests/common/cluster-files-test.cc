@@ -571,11 +571,22 @@ TEST_F(ClusterFilesTest, AnotherReplicaTakesOver) {
   file.CopyTo(change.mutable_node());
   change.mutable_creds()->set_uid(0);
   EXPECT_EQ(replica.Ask(fs::FileServerProgramId, fs::SetattrProc, change, &changed), ESRCH);
-  cluster_.Stop("fs0");
 
+  fs::zuve::ContainerLookupRequest lookup;
+  fs::zuve::ContainerLookupResponse found;
+  lookup.add_containerid(root_.cid);
+  ASSERT_EQ(zuve_.Ask(fs::ZuveProgramId, fs::zuve::ContainerLookupProc, lookup, &found), 0);
   fs::zuve::ContainerOnFileServerFailRequest request;
   fs::zuve::ContainerOnFileServerFailResponse response;
   request.set_containerid(root_.cid);
+  request.set_serverid(found.containers(0).mserver().serverid());
+  // It lives, and remains the master.
+  EXPECT_EQ(
+      zuve_.Ask(fs::ZuveProgramId, fs::zuve::ContainerOnFileServerFailProc, request, &response),
+      EAGAIN);
+  EXPECT_EQ(response.container().mserver().hostname(), "fs0");
+  cluster_.Stop("fs0");
+
   RawClient second(cluster_.Port("zuve1"));
   EXPECT_EQ(
       second.Ask(fs::ZuveProgramId, fs::zuve::ContainerOnFileServerFailProc, request, &response),

@@ -23,6 +23,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcbinding.h"
 #include "tests/support/cluster.h"
@@ -343,7 +344,7 @@ TEST_F(HdfsTest, NoByteIsLostWhileMastersChange) {
   const auto half = static_cast<tSize>(content.size() / 2);
   test::FastTime time;
   for (const std::string what :
-       {"the ZUVE is busy", "an election", "a new port", "swapped ports"}) {
+       {"the ZUVE is busy", "an election", "a new port", "swapped ports", "a restart"}) {
     SCOPED_TRACE(what);
     const std::string master = what == "an election" ? "fs1" : "fs0";  // the former one died
     const std::string dir = "/masters/" + std::to_string(what.size()) + "/";
@@ -360,6 +361,22 @@ TEST_F(HdfsTest, NoByteIsLostWhileMastersChange) {
       cluster_->Order("restart " + master + (what == "a new port" ? "" : " fs1"));
     } else if (what == "an election") {
       cluster_->Order("elections 0");
+      cluster_->Stop(master);
+    } else if (what == "a restart") {  // of everything: the ZUVE doesn't know yet where copies are
+      zuve::ContainerLookupResponse location;
+      location.set_status(0);
+      location.add_containers()->set_volumeid(1);
+      zuve::ContainerOnFileServerFailResponse report;
+      report.set_status(0);
+      report.mutable_container()->set_volumeid(1);
+      cluster_->Inject({.program = ZuveProgramId,
+                        .procedure = awaited,
+                        .times = -1,
+                        .body = location.SerializeAsString()});
+      cluster_->Inject({.program = ZuveProgramId,
+                        .procedure = zuve::ContainerOnFileServerFailProc,
+                        .times = -1,
+                        .body = report.SerializeAsString()});
       cluster_->Stop(master);
     } else {
       awaited = zuve::ContainerOnFileServerFailProc;

@@ -25,6 +25,7 @@
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::fs {
 namespace {
@@ -167,9 +168,10 @@ TEST(ShouldRemoveEntry, WhenNobodyIsLeftToAsk) {
 // The cluster as the test's ZUVE and servers know it.
 struct World {
   struct Container {
-    std::vector<int> servers;
+    std::vector<int> servers = {};
     int master = 0;      // 0: none
     int snapshotOf = 0;  // a volume; 0: none
+    bool isNew = false;  // it exists, though no server has reported it yet
     int asked = 0;
     int asking = 0;
   };
@@ -203,7 +205,7 @@ class TestCache : public CidCache {
       EXPECT_EQ(++c.asking, 1) << "asked for twice at a time";
       whileAsked = world_->whileAsked;
       err = world_->zuveErr;
-      if (err == 0 && c.servers.empty()) err = ENOENT;
+      if (err == 0 && c.servers.empty() && !c.isNew) err = ENOENT;
       if (err == 0) Describe(c, reply->add_containers());
     }
     if (whileAsked) whileAsked();
@@ -220,19 +222,20 @@ class TestCache : public CidCache {
     if (world_->busyReports > 0) return --world_->busyReports, ErrServerRetry;
     World::Container& c = world_->containers[static_cast<uint32_t>(request->containerid())];
     const int failed = request->fileserver().port() - kFirstPort;
-    if (world_->missesNobody || (!world_->dead.contains(failed) && c.master == failed)) {
+    if (world_->missesNobody) {
       reply->set_status(EAGAIN);
       return EAGAIN;
     }
-    if (c.master == failed) {
+    const bool lives = !world_->dead.contains(failed);
+    if (!lives && c.master == failed) {
       c.master = 0;
       for (const int server : c.servers) {
         if (!world_->dead.contains(server)) c.master = server;
       }
     }
-    reply->set_status(0);
+    reply->set_status(lives ? EAGAIN : 0);
     Describe(c, reply->mutable_container());
-    return 0;
+    return reply->status();
   }
 
   std::vector<RpcBinding*> BindingsOf(const Server& server) override {
@@ -389,6 +392,72 @@ TEST_F(CidCacheTest, WritersWaitForTheNextMaster) {
   EXPECT_EQ(cache.ServerFor(9, true), 2);
   EXPECT_EQ(world.containers[9].asked, 6);
   EXPECT_EQ(cache.ServerFor(8, true), -ENODEV);  // a snapshot never gets one
+}
+
+// After a restart of the whole cluster, the ZUVE may not know yet which servers have a container.
+TEST_F(CidCacheTest, HardMountsWaitForTheFirstServer) {
+  world.containers[8] = {.snapshotOf = 5, .isNew = true};
+  world.containers[9] = {.servers = {1}, .master = 1};
+  const ServerChoice former = cache.GetBinding(9, true);
+  world.dead = {1};
+  world.containers[9] = {.isNew = true};
+  EXPECT_EQ(cache.ReportNodeFailure(9, former), 0);
+  EXPECT_EQ(cache.ServerFor(9), -ENODEV);
+  EXPECT_EQ(cache.ServerFor(9, true), -ENODEV);
+
+  cache.mode.Set(true);
+  int err = 0;
+  EXPECT_EQ(cache.GetVolIdForCid(9, &err), 0u);
+  EXPECT_EQ(err, ENODEV);
+  EXPECT_EQ(cache.GetReplica(9, 0).err, ENODEV);
+  EXPECT_EQ(cache.GetHostsPortsForCid(9, nullptr, nullptr), ENODEV);
+  EXPECT_EQ(cache.ServerFor(8, true), -ENODEV);  // a snapshot never gets a master
+
+  // Nobody waits for a server when the client closes.
+  std::thread last([&] { EXPECT_EQ(cache.ServerFor(9), -ENODEV); });
+  const auto asked = [&] {
+    std::lock_guard lock(world.mtx);
+    return world.containers[9].asked;
+  };
+  const int before = asked();
+  EXPECT_TRUE(test::Eventually([&] { return asked() >= before + 5; }));
+  cache.mode.Set(false);
+  last.join();
+  cache.mode.Set(true);
+
+  // Threads share their look-ups with one that doesn't wait.
+  std::atomic<int> refused{0};
+  world.whileAsked = [&] {
+    std::lock_guard lock(world.mtx);
+    if (refused == 20) world.containers[9] = {.servers = {2}, .master = 2, .asking = 1};
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&, i] { EXPECT_EQ(cache.ServerFor(9, i % 2), 2); });
+  }
+  while (refused < 20) {
+    EXPECT_EQ(cache.GetBinding(9, refused % 2, true).err, ENODEV);
+    ++refused;
+  }
+  for (std::thread& t : threads) t.join();
+}
+
+// Pauses would add up, for a server may have hundreds of containers.
+TEST_F(CidCacheTest, KnownServersAreAskedWithoutAPause) {
+  constexpr uint32_t kContainers = 100;
+  for (uint32_t cid = 1; cid <= kContainers; ++cid) {
+    world.containers[cid] = {.servers = {1, 2}, .master = 1};
+    EXPECT_EQ(cache.ServerFor(cid, true), 1);
+  }
+  const int64_t beganMs = test::SkippedMs();
+  world.dead = {1};
+  cache.RemoveServer(1, cache.GetBinding(1, true).serverId, true);
+  for (uint32_t cid = 1; cid <= kContainers; ++cid) EXPECT_EQ(cache.ServerFor(cid, true), 2);
+
+  // The other server has restarted as well, and the ZUVE knows that it is back.
+  cache.RemoveServer(1, cache.GetBinding(1, true).serverId, true);
+  EXPECT_GT(cache.ServerFor(2), 0);
+  EXPECT_LT(test::SkippedMs() - beganMs, 100);
 }
 
 // Otherwise each of them drops what readers need.
@@ -586,7 +655,8 @@ TEST_F(CidCacheTest, RequestsSurviveFailures) {
       reply.isUpdate = isUpdate;
       Verdict verdict = JudgeReply(reply, &tries);
       if (verdict.repair == Repair::kReportServer) {
-        verdict = JudgeReport(reply, cache.ReportNodeFailure(cid, choice), &tries);
+        const int reported = cache.ReportNodeFailure(cid, choice);
+        verdict = JudgeReport(reply, reported, cache.HasNewMaster(cid, choice.serverId), &tries);
       } else if (verdict.repair == Repair::kRemoveServer) {
         cache.RemoveServer(cid, choice.serverId, isUpdate);
       } else if (verdict.repair == Repair::kMarkEnodev) {

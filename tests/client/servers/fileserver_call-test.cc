@@ -318,6 +318,24 @@ TEST_F(FileServerCallTest, UnsentDataOutlastsARefusedTicket) {
   cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
 }
 
+// The report about the former master brings the new one.
+TEST_F(FileServerCallTest, MovedMastersCostNoPause) {
+  clk::TestTime time;
+  time.SkipSleeps();
+  time.Advance(300'000);  // earlier failures are forgotten by then
+  const Fid root = client_->GetRootFid();
+  client_->cidCache().ResetCidCacheEntry(root.cid);
+  AttrOp first(root, true);
+  EXPECT_EQ(Call(*client_, &first, kWaits), 0);
+  const int64_t beganMs = test::SkippedMs();
+  for (const char* servers : {" fs1 fs0", " fs0 fs1"}) {
+    cluster_->Order("place " + std::to_string(root.cid) + servers);
+    AttrOp op(root, true);
+    EXPECT_EQ(Call(*client_, &op, kWaits), 0);
+  }
+  EXPECT_LT(test::SkippedMs() - beganMs, 100);
+}
+
 // The others wait for the answer that the first one gets.
 TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
   constexpr int kRequests = 3000;
@@ -326,6 +344,9 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
   RpcBinding::timeoutSeconds_ = 30;
   const Fid root = client_->GetRootFid();
   client_->mountMode().Set(true);
+  zuve::ContainerLookupResponse nobody;
+  nobody.set_status(0);
+  nobody.add_containers()->set_volumeid(1);
   const struct {
     const char* what;
     test::Fault fault;
@@ -334,6 +355,9 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
       {"a location", {.procedure = zuve::ContainerLookupProc, .holdMs = kHour}, false},
       {"a report", {.procedure = zuve::ContainerOnFileServerFailProc, .holdMs = kHour}, true},
       {"a new master", {.procedure = 9999}, true},
+      {"a first server",
+       {.procedure = zuve::ContainerLookupProc, .body = nobody.SerializeAsString()},
+       false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);

@@ -31,6 +31,7 @@ struct Row {
   Tries tries;
   const char* expected;
   int report = -1;  // what ReportNodeFailure gave
+  bool hasNewMaster = false;
 
   friend std::ostream& operator<<(std::ostream& os, const Row& r) {
     return os << r.what << ": " << (r.reply.isUpdate ? "update" : "read") << ", rpc error "
@@ -97,9 +98,10 @@ const Row kRows[] = {
     {"master away", LostUpdate(EPIPE), Soft(0), "done 32, report server; tries 0"},
     {"it is no master", Update(ESRCH), Hard(0), "done 3, report server; tries 0"},
     {"it is no master", Update(ENODEV), Hard(0), "done 19, report server; tries 0"},
-    {"new master", LostUpdate(EPIPE), Soft(0), "again (11) in 100+400; tries 1", 0},
-    {"new master", LostUpdate(EPIPE), Soft(2), "done 11; tries 3", 0},
-    {"new master", LostUpdate(EPIPE), Hard(9), "again (11) in 100+400; tries 9", 0},
+    {"new master", LostUpdate(EPIPE), Soft(0), "again (11); tries 1", 0, true},
+    {"new master", LostUpdate(EPIPE), Soft(2), "done 11; tries 3", 0, true},
+    {"new master soon", LostUpdate(EPIPE), Soft(0), "again (11) in 100+400; tries 1", 0},
+    {"new master soon", LostUpdate(EPIPE), Hard(9), "again (11) in 100+400; tries 9", 0},
     {"ZUVE busy", LostUpdate(EPIPE), Hard(1), "again (11) in 2000; tries 2", EAGAIN},
     {"ZUVE busy", LostUpdate(EPIPE), Soft(2), "done 11; tries 3", EAGAIN},
     {"ZUVE away", LostUpdate(EPIPE), Hard(0), "again (104) in 15000; tries 1", ECONNRESET},
@@ -109,6 +111,11 @@ const Row kRows[] = {
     {"ZUVE away", LostUpdate(EPIPE), Soft(2), "done 104; tries 3", ECONNRESET},
     {"ZUVE refuses", LostUpdate(EPIPE), Hard(0), "done 32; tries 0", EACCES},
     {"ZUVE refuses", Update(ENODEV), Hard(0), "done 19; tries 0", EACCES},
+    {"ZUVE wants a ticket", LostUpdate(EPIPE), Hard(0), "done 127; tries 0", ErrTicketExpired},
+    {"ZUVE wants a ticket", BufferedWrite(EPIPE), Hard(0), "done 20020; tries 0", ErrNoTicket},
+    {"ZUVE wants a ticket", LostUpdate(EPIPE), Hard(0), "done 20021; tries 0", ErrInvalidTicket},
+    {"ZUVE wants a ticket", BufferedWrite(EPIPE), Hard(0), "again (20021) in 1000; tries 1",
+     ErrInvalidTicket},
 
     {"no master", Read(ESRCH), Soft(0), "again (3) in 100+400, drop; tries 1"},
     {"no master", Read(ESRCH), Soft(2), "done 11; tries 3"},
@@ -152,8 +159,9 @@ class ReplyPolicyTest : public testing::TestWithParam<Row> {};
 TEST_P(ReplyPolicyTest, Judges) {
   const Row& row = GetParam();
   Tries tries = row.tries;
-  const Verdict verdict =
-      row.report < 0 ? JudgeReply(row.reply, &tries) : JudgeReport(row.reply, row.report, &tries);
+  const Verdict verdict = row.report < 0
+                              ? JudgeReply(row.reply, &tries)
+                              : JudgeReport(row.reply, row.report, row.hasNewMaster, &tries);
   EXPECT_EQ(Describe(verdict, tries), row.expected);
 }
 INSTANTIATE_TEST_SUITE_P(Table, ReplyPolicyTest, testing::ValuesIn(kRows));

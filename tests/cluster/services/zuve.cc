@@ -160,10 +160,11 @@ int Zuve::LookupRoot(const Call&, const fs::zuve::ContainerRootLookupRequest& re
 
 int Zuve::ServerFailed(const Call&, const fs::zuve::ContainerOnFileServerFailRequest& request,
                        fs::zuve::ContainerOnFileServerFailResponse* response) {
-  if (!places_->Find(request.containerid())) return ENOENT;
-  if (!places_->ReplaceMaster(request.containerid())) return EAGAIN;
-  DescribeContainer(*places_, request.containerid(), response->mutable_container());
-  return 0;
+  const bool isReplaced = places_->ReplaceMaster(request.containerid(), request.serverid());
+  const bool exists =
+      DescribeContainer(*places_, request.containerid(), response->mutable_container());
+  if (!exists) return ENOENT;
+  return isReplaced ? 0 : EAGAIN;
 }
 
 int Zuve::LookupVolume(const Call&, const fs::zuve::VolumeLookupRequest& request,

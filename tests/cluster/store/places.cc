@@ -118,14 +118,17 @@ Host Places::FindHost(const std::string& name) const {
   return found == hosts_.end() ? Host() : found->second;
 }
 
-bool Places::ReplaceMaster(uint32_t container) {
+bool Places::ReplaceMaster(uint32_t container, uint64_t failed) {
   fs::WriteLock lock(mutex_);
   const auto found = containers_.find(container);
   if (found == containers_.end()) return false;
+  for (auto& [name, host] : hosts_) {
+    if (host.id != failed) continue;
+    if (host.running) return false;
+    host.reported = true;
+  }
   Container& place = found->second;
-  Host& master = hosts_[place.servers.front()];
-  if (place.hasMaster && master.running) return true;
-  if (!master.running) master.reported = true;
+  if (place.hasMaster && hosts_[place.servers.front()].running) return true;
   if (holdsElections_) place.hasMaster = false;
   return holdsElections_ || Elect(&place);
 }

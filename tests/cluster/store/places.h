@@ -74,9 +74,9 @@ class Places {
 
   void SetHost(const std::string& name, uint16_t port, bool running) VEXA_EXCLUDES(mutex_);
   std::vector<Host> Hosts() const VEXA_EXCLUDES(mutex_);
-  // Handles a client's report that the container's master is dead. If it is, a living replica takes
-  // over; false when there is none.
-  bool ReplaceMaster(uint32_t container) VEXA_EXCLUDES(mutex_);
+  // Handles a client's report that a server (its id) is dead. If it was the container's master, a
+  // living replica takes over. False when the server lives, or nobody can take over.
+  bool ReplaceMaster(uint32_t container, uint64_t failed) VEXA_EXCLUDES(mutex_);
   // Until HoldElections(false), containers whose master is reported as dead have none.
   void HoldElections(bool hold) VEXA_EXCLUDES(mutex_);
 

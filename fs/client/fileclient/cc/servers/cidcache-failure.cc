@@ -75,17 +75,14 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
   if (!keepsVolumes) ForgetVolumes(cid);
 }
 
+bool CidCache::HasNewMaster(uint32_t cid, ServerIdx failed) {
+  const ServerChoice master = TryGetBinding(cid, true);
+  return master && master.serverId != failed;
+}
+
 int CidCache::ReportNodeFailure(uint32_t cid, const ServerChoice& failed) {
   cid = ServedAs(cid);
-  {
-    MutexLock lock(cidMtx_);
-    CidCacheEntry* const entry = Find(cid);
-    if (entry) {
-      // Another thread has reported it and got a new master.
-      const ReplicaState& master = Look(entry).master;
-      if (master.usable && master.server != failed.serverId) return 0;
-    }
-  }
+  if (HasNewMaster(cid, failed.serverId)) return 0;  // another thread has reported it
   const std::string peer = failed.binding->GetPeerSockAddr();
   if (!failed.binding->firstIp_.valid()) {
     TRACE(Cidcache, ERROR, "ReportNodeFailure failed, GetPeer error for cid: %u", cid);

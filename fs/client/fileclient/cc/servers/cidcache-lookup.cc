@@ -118,14 +118,7 @@ CidCache::CidCacheEntry* CidCache::Enter(uint32_t cid, const Location& location,
   }
   if (state.numReplicas == 0) return nullptr;
 
-  CidCacheEntry* entry = Find(cid);
-  if (!entry) {
-    MakeRoom();
-    auto& place = entries_[cid] = std::make_unique<CidCacheEntry>();
-    entry = place.get();
-    entry->cid = cid;
-    lru_.PushBack(entry);
-  }
+  CidCacheEntry* const entry = FindOrMake(cid);
   state.master.server = location.master.empty()
                             ? entry->state.master.server
                             : servers_.RowFor(location.master, std::string(), false);
@@ -166,6 +159,15 @@ CidCache::CidCacheEntry* CidCache::Find(uint32_t cid) {
   return entry;
 }
 
+CidCache::CidCacheEntry* CidCache::FindOrMake(uint32_t cid) {
+  if (CidCacheEntry* const entry = Find(cid)) return entry;
+  MakeRoom();
+  CidCacheEntry* const entry = (entries_[cid] = std::make_unique<CidCacheEntry>()).get();
+  entry->cid = cid;
+  lru_.PushBack(entry);
+  return entry;
+}
+
 void CidCache::MakeRoom() {
   while (entries_.size() >= NumCacheEntries && !lru_.Empty()) {
     CidCacheEntry* const oldest = lru_.Front();
@@ -196,10 +198,10 @@ bool CidCache::LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const {
   return std::any_of(state.replicas.begin(), state.replicas.begin() + state.numReplicas, isCurrent);
 }
 
-bool CidCache::AwaitsMaster(uint32_t cid) {
+bool CidCache::AwaitsServer(uint32_t cid, bool isUpdate) {
   const CidCacheEntry* const entry = Find(cid);
-  return entry && entry->state.master.server == 0 && !entry->noDelete && !entry->isSnap &&
-         !entry->isMirror;
+  if (!entry || entry->noDelete || LeadsSomewhere(*entry, isUpdate)) return false;
+  return !isUpdate || (!entry->isSnap && !entry->isMirror);
 }
 
 CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int* err) {
@@ -207,7 +209,8 @@ CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int*
     CidCacheEntry* const entry = Find(cid);
     if (entry) {
       if (LeadsSomewhere(*entry, needsMaster)) return entry;
-      if (entry->noDelete || (asked && needsMaster && entry->state.master.server == 0)) {
+      const int known = needsMaster ? entry->state.master.server : entry->state.numReplicas;
+      if (entry->noDelete || (asked && known == 0)) {
         TRACE(Cidcache, ERROR, "No master found for cid %u even after retry", cid);
         *err = ENODEV;
         return nullptr;
@@ -266,7 +269,11 @@ int CidCache::AskZuve(uint32_t cid) {
   } else if (err == 0 && !Enter(cid, location, true)) {
     TRACE(Cidcache, ERROR,
           "ContainerLookup failed, zuve returned empty list, no servers found for cid %u", cid);
-    err = ENODEV;
+    // An entry without servers tells all threads that wait for this answer.
+    CidCacheEntry* const entry = FindOrMake(cid);
+    entry->isSnap = location.isSnap;
+    entry->isMirror = location.isMirror;
+    entry->filledMs = clk::MonoMs();
   }
   lookups_.erase(cid);
   lookup->err = err;

@@ -199,7 +199,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
       MutexLock lock(cidMtx_);
       int err = 0;
       CidCacheEntry* const entry = GetEntry(cid, isUpdate, &err);
-      if (!entry && hard && AwaitsMaster(cid)) {
+      if (!entry && hard && AwaitsServer(cid, isUpdate)) {
         lock.Unlock();
         pause(tries, hard);
         continue;
@@ -228,6 +228,8 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
     if (deadMaster) {
       switch (const int err = ReportNodeFailure(cid, deadMaster)) {
         case 0:
+          if (HasNewMaster(cid, deadMaster.serverId)) break;
+          [[fallthrough]];
         case EAGAIN:
         case ECONNRESET:
         case EROFS:
@@ -237,7 +239,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
         default:  // the ZUVE has refused, and will always do so
           return {.err = err};
       }
-    } else {
+    } else if (tries > 0) {  // first, the ZUVE may know that servers are back
       pause(tries, hard);
     }
   }

@@ -118,6 +118,8 @@ class CidCache {
   // Tells the ZUVE that a container's master is gone, and stores the new one. 0, or an errno for
   // JudgeReport in reply_policy.h. Blocks.
   int ReportNodeFailure(uint32_t cid, const ServerChoice& failed);
+  // Whether a living server other than the failed one is known as the container's master.
+  bool HasNewMaster(uint32_t cid, ServerIdx failed);
   void HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdate);
   // Also forgets the names of volumes whose root is there.
   void RemoveEntryForCid(uint32_t cid);
@@ -238,13 +240,14 @@ class CidCache {
   static uint32_t VolumeOf(const zuve::ContainerInfo& info);
   // Stores this location for the container. Returns null, without a change, when it has no server.
   CidCacheEntry* Enter(uint32_t cid, const Location& location, bool exactly) VEXA_REQUIRES(cidMtx_);
+  CidCacheEntry* FindOrMake(uint32_t cid) VEXA_REQUIRES(cidMtx_);
   CidCacheEntry* Find(uint32_t cid) VEXA_REQUIRES(cidMtx_);
   void Drop(CidCacheEntry* entry) VEXA_REQUIRES(cidMtx_);
   void MakeRoom() VEXA_REQUIRES(cidMtx_);
   bool LeadsSomewhere(const CidCacheEntry& entry, bool toMaster) const VEXA_REQUIRES(cidMtx_);
-  // Whether the container has lost its master and will get another one. Snapshots and mirrors never
-  // have one.
-  bool AwaitsMaster(uint32_t cid) VEXA_REQUIRES(cidMtx_);
+  // Whether the container exists, but the ZUVE knows no server for such requests yet: its master
+  // was lost, or the whole cluster has restarted. Snapshots and mirrors never get a master.
+  bool AwaitsServer(uint32_t cid, bool isUpdate) VEXA_REQUIRES(cidMtx_);
   // The container's entry, which is looked up if necessary; null with an errno. Releases the lock
   // while it asks the ZUVE or waits for another thread that does.
   CidCacheEntry* GetEntry(uint32_t cid, bool needsMaster, int* err) VEXA_REQUIRES(cidMtx_);

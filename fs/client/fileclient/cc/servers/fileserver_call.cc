@@ -184,7 +184,8 @@ void FileServerCall::Judge(int rpcError) {
 }
 
 void FileServerCall::Reported(int result) {
-  verdict_ = JudgeReport(outcome_, result, &tries_);
+  const bool hasNewMaster = client().cidCache().HasNewMaster(route_.fid.cid, server_.serverId);
+  verdict_ = JudgeReport(outcome_, result, hasNewMaster, &tries_);
   GoOn(0);
 }
 

@@ -144,20 +144,25 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
   }
 }
 
-Verdict JudgeReport(const ServerReply& reply, int reportResult, Tries* tries) {
+Verdict JudgeReport(const ServerReply& reply, int reportResult, bool hasNewMaster, Tries* tries) {
   if (IsOutOfRoom(reportResult)) return JudgeLackOfRoom(reportResult, reply, tries);
   if (reportResult == ErrInvalidTicket && reply.hasOnlyCopy) {
     return JudgeRefusedTicket(reply, tries);
   }
   switch (reportResult) {
     case 0:  // there is a new master, or soon will be
-      return CountTry(tries, kStay) ? Again(EAGAIN, kRandomDelay) : Done(EAGAIN);
+      if (!CountTry(tries, kStay)) return Done(EAGAIN);
+      return Again(EAGAIN, hasNewMaster ? Delay() : kRandomDelay);
     case EAGAIN:
       if (!CountTry(tries, kStay)) return Done(EAGAIN);
       return Again(EAGAIN, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
     case ECONNRESET:  // no ZUVE can be reached
       if (!CountTry(tries, kStay)) return Done(ECONNRESET);
       return Again(ECONNRESET, Seconds(UnreachableZuveBackoffSecs(tries->count, tries->hard)));
+    case ErrTicketExpired:
+    case ErrNoTicket:
+    case ErrInvalidTicket:
+      return Done(reportResult);
     default:
       return Done(reply.rpcError ? reply.rpcError : reply.status);
   }

@@ -62,7 +62,8 @@ struct Verdict {
 
 Verdict JudgeReply(const ServerReply& reply, Tries* tries);
 
-// For use after Repair::kReportServer; `reportResult` is what ReportNodeFailure returned.
-Verdict JudgeReport(const ServerReply& reply, int reportResult, Tries* tries);
+// For use after Repair::kReportServer; `reportResult` is what ReportNodeFailure returned, and
+// `hasNewMaster` what CidCache::HasNewMaster says now.
+Verdict JudgeReport(const ServerReply& reply, int reportResult, bool hasNewMaster, Tries* tries);
 
 }  // namespace vexa::fs
