@@ -38,10 +38,7 @@ class MessageFetcher {
 
   MessageFetcher(std::shared_ptr<VexClient> client, IdentityRef user, ServerIdx serverId,
                  const std::vector<RpcBinding*>* server)
-      : client_(std::move(client)),
-        user_(std::move(user)),
-        serverId_(serverId),
-        server_(*server) {}
+      : client_(std::move(client)), user_(std::move(user)), serverId_(serverId), server_(*server) {}
 
   // ---- Constant
 
