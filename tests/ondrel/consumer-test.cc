@@ -450,18 +450,22 @@ TEST_F(ConsumerTest, NewsOfManyPartitionsGetsLost) {
   EXPECT_TRUE(BecomesQuiet(&time));
 }
 
+// Where the messages of a partition of the topic "t" lie.
+static uint32_t ContainerOf(const InodeRef& stream, int32_t feedId) {
+  Arena arena(ArenaDbg::TagMisc);
+  TabletRef tablet;
+  EXPECT_EQ(Table::Of(*stream).tablets().GetTabletEntry(
+                OndrelKeyFormat(&arena).EncodeMsgKey("t", feedId, 1), &tablet),
+            0);
+  return tablet ? tablet->fid_.cid : 0;
+}
+
 // Other copies of a partition may be nearer, but only the master follows new messages.
 TEST_F(ConsumerTest, AsksTheMaster) {
   clk::TestTime time;
   CreateTopic("t");
   Send("t", 0, 1);
-  Arena arena(ArenaDbg::TagMisc);
-  const InodeRef stream = TableTest::Open();
-  TabletRef tablet;
-  ASSERT_EQ(Table::Of(*stream).tablets().GetTabletEntry(
-                OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1), &tablet),
-            0);
-  const uint32_t cid = tablet->fid_.cid;
+  const uint32_t cid = ContainerOf(TableTest::Open(), 0);
   CidCache& places = client_->cidCache();
   zuve::ContainerLookupResponse place;
   ASSERT_EQ(places.getContainerInfo({cid}, &place), 0);
@@ -478,6 +482,39 @@ TEST_F(ConsumerTest, AsksTheMaster) {
   ASSERT_EQ(consumer_->SubscribeFeeds({&feed}, ListenerImpl::REPLACE), 0);
   Expect(1);
   EXPECT_TRUE(BecomesQuiet(&time));
+}
+
+// Its old master refuses to follow a partition's messages, but still answers scans.
+TEST_F(ConsumerTest, FollowsTheMasterToAnotherServer) {
+  clk::TestTime time;
+  CreateTopic("t");
+  const std::string cid = std::to_string(ContainerOf(TableTest::Open(), 0));
+  cluster_->Order("place " + cid + " fs0 fs1");
+  Send("t", 0, 1);
+  time.Advance(2000);
+  cluster_->Order("place " + cid + " fs1 fs0");
+  Open();
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feed}, ListenerImpl::REPLACE), 0);
+  Expect(1);
+  EXPECT_TRUE(BecomesQuiet(&time));
+}
+
+// Nobody waits until a request of his own has failed, too.
+TEST_F(ConsumerTest, ManyPartitionsOfAServerThatStops) {
+  clk::TestTime time;
+  constexpr int kFeeds = 1000;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = kFeeds}, nullptr), 0);
+  const uint32_t cid = ContainerOf(TableTest::Open(), kFeeds - 1);  // nearly all are in this tablet
+  cluster_->Order("place " + std::to_string(cid) + " fs1 fs0");
+  client_->cidCache().RemoveEntryForCid(cid);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  ASSERT_TRUE(BecomesQuiet(&time));
+  cluster_->Stop("fs1");
+  for (int feed = 9; feed < kFeeds; feed += 50) Send("t", feed, 1);
+  Expect(kFeeds / 50, 20'000);
+  cluster_->Start("fs1");
 }
 
 // While a server is away, its partitions keep a few threads.

@@ -524,6 +524,21 @@ TEST_F(CidCacheTest, ReadersAndWritersLeaveFailedServers) {
   EXPECT_EQ(cache.ServerFor(9), 2);
 }
 
+TEST_F(CidCacheTest, MastersThatAreNoneAnyMoreAreForgotten) {
+  world.containers[9] = {.servers = {1, 2}, .master = 1};
+  const ServerChoice old = cache.GetBinding(9, true);
+  world.containers[9].master = 2;
+  cache.HandleEsrchForCid(9, old.serverId);  // the ZUVE has named it just now
+  EXPECT_EQ(cache.ServerFor(9, true), 1);
+  time.Advance(1001);
+  cache.HandleEsrchForCid(9, old.serverId);
+  EXPECT_EQ(cache.ServerFor(9, true), 2);
+  time.Advance(1001);
+  cache.HandleEsrchForCid(9, old.serverId);  // a late answer
+  EXPECT_EQ(cache.MasterOf(9), cache.GetBinding(9, true).serverId);
+  EXPECT_EQ(world.containers[9].asked, 2);
+}
+
 // The server that readers turned to fails as well, while the first one is back.
 TEST_F(CidCacheTest, ServersMayRestartOneAfterTheOther) {
   world.containers[9] = {.servers = {1, 2, 3}, .master = 3};

@@ -59,6 +59,15 @@ void CidCache::HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdat
   }
 }
 
+void CidCache::HandleEsrchForCid(uint32_t cid, ServerIdx serverId) {
+  constexpr int64_t kJustNowMs = 1000;
+  cid = ServedAs(cid);
+  MutexLock lock(cidMtx_);
+  CidCacheEntry* const entry = Find(cid);
+  if (!entry || entry->noDelete || entry->state.master.server != serverId) return;
+  if (clk::MonoMs() - entry->filledMs > kJustNowMs) Drop(entry);
+}
+
 void CidCache::RemoveEntryForCid(uint32_t cid) {
   if (cid == 0) return;
   bool keepsVolumes = false;

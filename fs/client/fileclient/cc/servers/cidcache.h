@@ -121,6 +121,9 @@ class CidCache {
   // Whether a living server other than the failed one is known as the container's master.
   bool HasNewMaster(uint32_t cid, ServerIdx failed);
   void HandleEnodevForCid(uint32_t cid, ServerIdx serverId, bool isUpdate);
+  // A server says that it isn't the container's master. The next request asks the ZUVE, unless that
+  // has named this server just now, or another one.
+  void HandleEsrchForCid(uint32_t cid, ServerIdx serverId);
   // Also forgets the names of volumes whose root is there.
   void RemoveEntryForCid(uint32_t cid);
 

@@ -36,14 +36,15 @@ class MessageFetcher {
  public:
   static constexpr int kMostFetches = 15;
 
-  MessageFetcher(std::shared_ptr<VexClient> client, IdentityRef user,
+  MessageFetcher(std::shared_ptr<VexClient> client, IdentityRef user, ServerIdx serverId,
                  const std::vector<RpcBinding*>* server)
-      : client_(std::move(client)), user_(std::move(user)), server_(*server) {}
+      : client_(std::move(client)), user_(std::move(user)), serverId_(serverId), server_(*server) {}
 
   // ---- Constant
 
   const std::shared_ptr<VexClient> client_;
   const IdentityRef user_;
+  const ServerIdx serverId_;
   const std::vector<RpcBinding*>& server_;  // requests use them in turn
 
   // ----

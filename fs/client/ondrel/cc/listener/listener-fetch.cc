@@ -34,6 +34,8 @@ struct ListenerImpl::FetchCycle {
   size_t claim;          // memory reserved for the reply
   bool mayPark = false;  // the server may wait for news
   std::vector<Part> parts = {};
+  // The fetcher's when the request was made. Not 0: another one had failed by then.
+  int64_t pauseMs = fetcher->pauseMs_;
   std::shared_ptr<MessageFetch> fetch = std::make_shared<MessageFetch>();
 
   bool IsNotification() const { return parts.empty(); }
@@ -123,6 +125,13 @@ void ListenerImpl::LeaveFetcher(FeedBuffer* feed) {
   MessageFetcher::Feeds::Unlink(feed);
   feed->state_ = FeedBuffer::kIdle;
   feed->waitsForRetry_ = false;
+}
+
+// Another server may have the partition by now: a scan of it alone finds out.
+void ListenerImpl::LeaveServer(FeedBuffer* feed) {
+  LeaveFetcher(feed);
+  feed->fetcher_ = nullptr;
+  Activate(feed);
 }
 
 void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
@@ -234,11 +243,11 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
 }
 
 void ListenerImpl::SetFetcher(FeedBuffer* feed, ServerIdx serverId) {
-  const auto* const server = feed->sinfo_->vexclient_->cidCache().GetAllBindings(serverId);
+  const std::shared_ptr<VexClient>& client = feed->sinfo_->vexclient_;
+  const auto* const server = client->cidCache().GetAllBindings(serverId);
   std::unique_ptr<MessageFetcher>& fetcher = msgFetcherMap_[server];
   if (!fetcher) {
-    fetcher =
-        std::make_unique<MessageFetcher>(feed->sinfo_->vexclient_, feed->sinfo_->user_, server);
+    fetcher = std::make_unique<MessageFetcher>(client, feed->sinfo_->user_, serverId, server);
   }
   // What the server has said to an earlier reader of the partition, as before a seek, doesn't
   // count.
@@ -389,6 +398,11 @@ void ListenerImpl::FetchCycle::HandOut() {
     MessageFetch::Rows& rows = fetch->rows[static_cast<size_t>(i)];
     part.err = response.status();
     if (part.err == 0 && response.rows_size() > 0 && !rows.buffer) part.err = EPROTO;
+    // The old master still answers scans, so a scan alone wouldn't find the new one.
+    if (part.err == ESRCH) {
+      fetcher->client_->cidCache().HandleEsrchForCid(fetch->request.requests(i).tablet().cid(),
+                                                     fetcher->serverId_);
+    }
     if (part.err) continue;
     if (part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload) > 0) {
       part.found = Found::kRows;
@@ -420,7 +434,9 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   }
   fetcher.isKnown_ |= err == 0;
   ReleaseBufferMemClaim(cycle->claim);
-  fetcher.pauseMs_ = err ? std::clamp(2 * fetcher.pauseMs_, kPauseMs, kLongestMs) : 0;
+  // Requests that fail together lengthen the pause only once.
+  const int64_t pauseMs = std::clamp(2 * cycle->pauseMs, kPauseMs, kLongestMs);
+  fetcher.pauseMs_ = err ? std::max(fetcher.pauseMs_, pauseMs) : 0;
   for (const FetchCycle::Part& part : cycle->parts) {
     FeedBuffer* const feed = part.feed.get();
     if (feed->scanner_ != part.scanner) continue;
@@ -433,9 +449,11 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     TRACE(Ondrel, DEBUG, "SingleScan needed to fix error %d for binding %p, Topic: [%s] feedid %d",
           err ? err : part.err, static_cast<void*>(fetcher.server_.front()),
           feed->parentTopic_->streamTopicName().c_str(), feed->feedInfo_->topicFeedID());
-    feed->state_ = FeedBuffer::kIdle;
-    feed->fetcher_ = nullptr;
-    Activate(feed);
+    LeaveServer(feed);
+  }
+  // The server is away, not only a connection: the others needn't wait for requests of their own.
+  if (err && cycle->pauseMs && !cycle->IsNotification()) {
+    while (FeedBuffer* const feed = fetcher.active_.Front()) LeaveServer(feed);
   }
   if (err == 0) TakeNotifications(*cycle);
   if (cycle->IsNotification() && hasLostNews) {
