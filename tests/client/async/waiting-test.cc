@@ -197,7 +197,7 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   EXPECT_EQ(clientStats.load()->thrpoolsize, 0u);
 
   // A line takes one place in the pool's queue, and has as many places of its own as the pool.
-  const auto line = std::make_shared<WorkLine>();
+  const auto line = std::make_shared<WorkLine>(nullptr);
   first.work = [&] {
     started.release();
     goOn.acquire();
@@ -220,6 +220,30 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   goOn.release();
   waiting.join();
   for (int i = 0; i < 4; ++i) done.acquire();
+}
+
+TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
+  clientInitParams->numThreadPoolThreads = 1;
+  clientInitParams->maxThreadPoolQueueSize = 2;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  std::counting_semaphore<> started{0}, goOn{0}, done{0}, otherDone{0};
+  Handle silent[3], refused, other;
+  other.work = [&] { otherDone.release(); };
+  for (Handle& h : silent) {
+    h.work = [&] {
+      started.release();
+      goOn.acquire();
+      done.release();
+    };
+    EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&h, true, {nullptr, 1}));
+    if (&h == silent) started.acquire();
+  }
+  EXPECT_FALSE(VexaThreadPool::EnqueueHandle(&refused, true, {nullptr, 1}));
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&other, true, {nullptr, 2}));
+  otherDone.acquire();
+  EXPECT_EQ(clientStats.load()->thrpoolsize, 2u);
+  goOn.release(3);
+  for (int i = 0; i < 3; ++i) done.acquire();
 }
 
 }  // namespace

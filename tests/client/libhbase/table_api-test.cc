@@ -610,6 +610,50 @@ TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
   }
 }
 
+// Whether their tablet is known or not.
+TEST_F(TableApiTest, RequestsForASilentServerLeaveThreadsToOthers) {
+  const string key = "z";
+  hb_client_t client = Client();
+  int err = 0;
+  const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(table);
+  fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
+  cluster_->Order("split " + table_ + " k");
+  for (const auto& [row, servers] : {std::pair("a", " fs0 fs1"), std::pair("z", " fs1 fs0")}) {
+    fs::TabletRef tablet;
+    ASSERT_EQ(tablets.GetTabletEntry(string(row), &tablet), 0);
+    cluster_->Order("place " + std::to_string(tablet->fid_.cid) + servers);
+    client_->cidCache().RemoveEntryForCid(tablet->fid_.cid);
+  }
+  for (const bool isKnown : {true, false}) {
+    if (!isKnown) tablets.ClearTabletCache();
+    cluster_->Inject({.server = "fs1",
+                      .program = fs::DBServerProgramId,
+                      .procedure = fs::GetProc,
+                      .times = -1,
+                      .holdMs = 60'000});
+    constexpr int kGets = 30;
+    std::atomic<int> ended{0};
+    for (int i = 0; i < kGets; ++i) {
+      hb_get_t get;
+      hb_get_create(Bytes(key), 1, &get);
+      hb_get_set_table(get, table_.data(), table_.size());
+      const auto cb = [](int32_t result, hb_client_t, hb_get_t g, hb_result_t row, void* count) {
+        EXPECT_EQ(result, 0);
+        hb_result_destroy(row);
+        hb_get_destroy(g);
+        ++*static_cast<std::atomic<int>*>(count);
+      };
+      EXPECT_EQ(hb_get_send(client, get, cb, &ended), 0);
+    }
+    for (int i = 0; i < 20; ++i) hb_result_destroy(Read(client, "a"));
+    EXPECT_EQ(ended, 0);
+    cluster_->Heal();
+    EXPECT_TRUE(test::Eventually([&] { return ended == kGets; }));
+  }
+  Destroy(client);
+}
+
 // A program may use many tables, one after the other.
 TEST_F(TableApiTest, ClosesUnusedTablesWhenThereAreTooMany) {
   const int most = std::exchange(fs::clientInitParams->maxThreadPoolQueueSize, 2);

@@ -195,7 +195,11 @@ Fid VexClient::GetRootFid() {
   return VolumeRootFid(rootCid_);
 }
 
-int VexClient::MasterOf(uint32_t cid) { return cidCache_->MasterOf(cid); }
+int VexClient::MasterOf(uint32_t cid) {
+  const int master = cidCache_->MasterOf(cid);
+  if (master || !cidCache_->TryIsMirror(cid)) return master;
+  return cidCache_->TryGetBinding(cid, false).serverId;  // a mirror has no master
+}
 
 int VexClient::FindMasterOf(uint32_t cid) {
   cidCache_->GetBinding(cid, false);

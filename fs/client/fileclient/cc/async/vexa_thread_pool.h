@@ -3,10 +3,12 @@
 #pragma once
 
 #include <atomic>
+#include <compare>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
+#include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
 
@@ -19,6 +21,13 @@ class ClientAsyncHandle {
 
  protected:
   ~ClientAsyncHandle() = default;
+};
+
+// Whose servers a handle will wait for. The client has to last until the handle has run.
+struct HandleTarget {
+  VexClient* client = nullptr;  // null: it needs no server
+  uint32_t cid = 0;             // 0: several containers
+  auto operator<=>(const HandleTarget&) const = default;
 };
 
 // Lives while the thread runs callbacks of rows that were put. Flushes wait for these callbacks,
@@ -50,10 +59,11 @@ class VexaThreadPool {
   // setting changes.
   static uint32_t NumFileServerQueues();
 
-  // False when the queue is full and the caller doesn't want to wait. The pool's own workers,
-  // flushers and callbacks of rows never wait and are never refused, because only they can make
-  // room.
-  static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
+  // False when too many handles wait for the same container, and the caller doesn't want to wait.
+  // The pool's own workers, flushers and callbacks of rows never wait and are never refused,
+  // because only they can make room.
+  static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull,
+                            const HandleTarget& target = {});
   // For completions that call the program. This queue is never full.
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>& handles);
@@ -61,7 +71,7 @@ class VexaThreadPool {
   // Always false on threads that may be running its callbacks, because only those make room.
   static bool HasTooManyCallbacks();
   // Waits for room as EnqueueHandle does, without taking it.
-  static bool enqueueOrWait(bool failIfQueueFull);
+  static bool enqueueOrWait(bool failIfQueueFull, const HandleTarget& target = {});
 };
 
 // The queue on which the steps for a file run, so that they keep their order.
@@ -71,6 +81,8 @@ int GetBrennCpuQid(const Fid& fid);
 // the last of them has begun.
 class WorkLine final : public ClientAsyncHandle, public std::enable_shared_from_this<WorkLine> {
  public:
+  explicit WorkLine(VexClient* client) : target_{client} {}
+
   // Like VexaThreadPool::EnqueueHandle, but only the first handle may wait for room.
   bool Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull);
   // Whether all handles that this thread knows of have run.
@@ -81,6 +93,7 @@ class WorkLine final : public ClientAsyncHandle, public std::enable_shared_from_
   void doWork() override;
 
  private:
+  const HandleTarget target_;
   Mutex mtx_;
   std::vector<ClientAsyncHandle*> waiting_ VEXA_GUARDED_BY(mtx_);
   // The pool has queued the line or is running it, or it is held. Changed under the lock.

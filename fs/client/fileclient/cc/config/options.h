@@ -120,10 +120,10 @@ namespace vexa::fs {
   /* Threads of tables and streams */                                                              \
   X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any, "threads for table requests")      \
   X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
-    "requests that wait for them")                                                                 \
+    "requests that wait for each container")                                                       \
   X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \
     Any.CappedAt(1024, "Capping the thread pool batch size to %d\n"),                              \
-    "requests that a thread takes at a time")                                                      \
+    "urgent callbacks that a thread takes at a time")                                              \
   X(uint32_t, highPriThreadPoolThreads, 2, "fs.vexa.highpri.pool.threads", Any,                    \
     "threads for urgent callbacks")                                                                \
   X(uint32_t, dbAsyncWorkThreads, 2, "fs.vexa.db.async.work.threads", Any,                         \

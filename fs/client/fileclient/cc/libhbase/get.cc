@@ -2,6 +2,7 @@
 
 #include "fs/client/fileclient/cc/tables/operations/get.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <deque>
 #include <vector>
@@ -29,6 +30,7 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
 
  private:
   int PrepareColumns() override;
+  bool Enqueue(bool failIfQueueFull);
   int Read(std::vector<hb_result_t>* results);
   void Complete(int err, std::vector<hb_result_t>* results);
 
@@ -55,8 +57,18 @@ void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multige
   userContext_ = userContext;
   client->BeginOperation();
   int err = OpenTable(*client, table);
-  if (!err && !VexaThreadPool::EnqueueHandle(this, true)) err = ENOBUFS;
+  if (!err && !Enqueue(true)) err = ENOBUFS;
   if (err) Complete(err, nullptr);
+}
+
+bool VexaDBGetHandle::Enqueue(bool failIfQueueFull) {
+  if (rows.size() == 1) return EnqueueForRow(*vdbClient_, rows[0].rowKey, failIfQueueFull);
+  const uint32_t first = ContainerOf(rows[0].rowKey);
+  const bool areTogether = std::all_of(rows.begin(), rows.end(), [&](const VexaCGet& row) {
+    return ContainerOf(row.rowKey) == first;
+  });
+  return VexaThreadPool::EnqueueHandle(
+      this, failIfQueueFull, {vdbClient_->vdbConn->vexClient.get(), areTogether ? first : 0});
 }
 
 int VexaDBGetHandle::PrepareColumns() {
@@ -91,12 +103,13 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
 }
 
 void VexaDBGetHandle::doWork() {
+  if (GoesToTablet(*vdbClient_, rows[0].rowKey)) return;
   std::vector<hb_result_t> results;
   int err = Read(&results);
   const bool isRepeated = MustReadAgain(*vdbClient_, &err);
   if (isRepeated || err) DestroyResults(&results);
   if (isRepeated) {
-    VexaThreadPool::EnqueueHandle(this, false);
+    Enqueue(false);
   } else {
     Complete(err, err ? nullptr : &results);
   }

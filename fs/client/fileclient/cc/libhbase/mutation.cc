@@ -84,7 +84,7 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
 };
 
 bool VexaDBMutationHandle::Enqueue() {
-  if (!IsBuffered()) return VexaThreadPool::EnqueueHandle(this, true);
+  if (!IsBuffered()) return EnqueueForRow(*vdbClient_, row->rowKey, true);
   // Once it is in the line, the request may end, and its callback may destroy the client.
   const TableRef table = vdbInode_;
   const ConnectionRef connection = vdbClient_->vdbConn;
@@ -138,6 +138,7 @@ void VexaDBMutationHandle::ExpectCallBack() {
 
 void VexaDBMutationHandle::doWork() {
   if (isFlushed_) return Complete(flushErr_);
+  if (!IsBuffered() && GoesToTablet(*vdbClient_, row->rowKey)) return;
   int err = ESTALE;
   if (isRetry_ && IsBuffered() && !Reopen(*vdbClient_, &err)) return CompleteLater(err);
   const bool hasEnded = HandOver(&err);
@@ -203,7 +204,7 @@ void VexaDBMutationHandle::Complete(int err) {
   VexaDBClientHandle* const client = vdbClient_;
   if (vdbInode_ && Reopen(*client, &err)) {
     isRetry_ = true;
-    VexaThreadPool::EnqueueHandle(this, false);
+    EnqueueForRow(*client, row->rowKey, false);
     return;
   }
   hb_result_t result = nullptr;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_row_constraint.h"
@@ -68,6 +69,33 @@ bool VexaDBOpHandle::MustReadAgain(const VexaDBClientHandle& client, int* err) {
   if (isCurrent || std::exchange(hasRetried_, true)) return false;
   *err = OpenPath(client, vdbInode_->path);
   return *err == 0;
+}
+
+uint32_t VexaDBOpHandle::ContainerOf(const StringRef& key) const {
+  const TabletRef tablet = Table::Of(*vdbInode_->inode).tablets().Find(key);
+  return tablet ? tablet->fid_.cid : 0;
+}
+
+bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const StringRef& key,
+                                   bool failIfQueueFull) {
+  uint32_t cid = ContainerOf(key);
+  mustFindTablet_ = cid == 0;
+  if (mustFindTablet_) cid = vdbInode_->inode->primaryFid().cid;
+  return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,
+                                       {client.vdbConn->vexClient.get(), cid});
+}
+
+bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const StringRef& key) {
+  VexClient* const vexClient = client.vdbConn->vexClient.get();
+  // On a soft mount, it mustn't wait for longer than a request may.
+  if (!std::exchange(mustFindTablet_, false) || !vexClient->mountMode().IsHard()) return false;
+  const AsUserOf user(*client.vdbConn);
+  TabletRef tablet;
+  // After an error, the request itself fails in the same way.
+  if (user.err() || Table::Of(*vdbInode_->inode).tablets().GetTabletEntry(key, &tablet)) {
+    return false;
+  }
+  return VexaThreadPool::EnqueueHandle(this, false, {vexClient, tablet->fid_.cid});
 }
 
 void DestroyResults(std::vector<hb_result_t>* results) {

@@ -55,6 +55,14 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // The same for reads, even for those that succeeded: if a column family was replaced by another
   // one of its name, they have found nothing.
   bool MustReadAgain(const VexaDBClientHandle& client, int* err);
+  // The container that has the row, as far as its tablet is known; 0: it isn't.
+  uint32_t ContainerOf(const fs::StringRef& key) const;
+  // Queues the request for the pool, after those for the same container. False: too many wait.
+  bool EnqueueForRow(const VexaDBClientHandle& client, const fs::StringRef& key,
+                     bool failIfQueueFull);
+  // For doWork, which has to call it first after EnqueueForRow. True: the request had waited for
+  // the table's container, to look up the row's tablet, and now waits for the tablet's.
+  bool GoesToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
   // Gives the request's columns the family ids of the open table.
   virtual int PrepareColumns() = 0;
 
@@ -66,6 +74,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
 
   std::atomic<bool> isSent_{false};
   bool hasRetried_ = false;
+  bool mustFindTablet_ = false;
   uint64_t schemaVersion_ = 0;  // for which the columns got their ids
 };
 

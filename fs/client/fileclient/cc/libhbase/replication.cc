@@ -76,7 +76,7 @@ int VexaDBReplHandle::Enqueue(VexaDBAdminHandle* admin, VDB_REPL_OP_TYPE replTyp
   trace_.Enter(TraceModule::LibHdfsApi, (param.table ? param.table : param.replica).value_or(""),
                call);
   admin->BeginOperation();
-  if (VexaThreadPool::EnqueueHandle(this, true)) return 0;
+  if (VexaThreadPool::EnqueueHandle(this, true, {admin->vdbConn->vexClient.get()})) return 0;
   trace_.Leave(ENOBUFS);
   isInq_ = false;
   admin->EndOperation();

@@ -90,7 +90,8 @@ void VexaDBScanHandle::Next(hb_scanner_cb cb, void* userContext) {
   }
   trace_.Enter(TraceModule::LibHdfsApi, scan.tableName.view(), "vdb_scanner_next");
   int err = lostRowsErr_ ? lostRowsErr_ : Begin();
-  if (!err && !VexaThreadPool::enqueueOrWait(true)) err = ENOBUFS;
+  const HandleTarget anyRow{vdbClient_->vdbConn->vexClient.get()};
+  if (!err && !VexaThreadPool::enqueueOrWait(true, anyRow)) err = ENOBUFS;
   if (err) {
     trace_.Leave(err);
     isBusy_ = false;

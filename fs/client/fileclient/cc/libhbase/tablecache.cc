@@ -35,7 +35,7 @@ static void JoinLines(const TableRef& opened, const std::vector<TableRef>& other
     opened->lines = same->lines;
     return;
   }
-  opened->lines = std::make_shared<TableLines>();
+  opened->lines = std::make_shared<TableLines>(opened->client.get());
   if (same) older.push_back(same);
   for (const TableRef& table : older) table->lines->HoldUp(opened, table);
   opened->lines->Begin();

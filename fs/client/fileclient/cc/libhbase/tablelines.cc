@@ -13,8 +13,8 @@ namespace vexa::db {
 
 using namespace vexa::fs;
 
-TableLines::TableLines() {
-  for (auto& line : lines_) line = std::make_shared<WorkLine>();
+TableLines::TableLines(VexClient* client) {
+  for (auto& line : lines_) line = std::make_shared<WorkLine>(client);
 }
 
 void TableLines::LeaveLocked(const TableRef& table) {

@@ -33,7 +33,7 @@ class TableLines {
     fs::ClientAsyncHandle* row;  // its doWork may wait
   };
 
-  TableLines();
+  explicit TableLines(fs::VexClient* client);
 
   fs::WorkLine& Of(std::string_view key) const {
     return *lines_[std::hash<std::string_view>()(key) % lines_.size()];
