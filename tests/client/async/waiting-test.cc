@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <latch>
 #include <semaphore>
 #include <thread>
 
@@ -15,6 +16,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/clock.h"
 #include "fs/common/stats.h"
 
 namespace vexa::fs {
@@ -244,6 +246,24 @@ TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
   EXPECT_EQ(clientStats.load()->thrpoolsize, 2u);
   goOn.release(3);
   for (int i = 0; i < 3; ++i) done.acquire();
+}
+
+TEST(VexaThreadPool, AsManyHandlesMayWaitForEachOtherAsThereAreThreads) {
+  constexpr int kThreads = 30;
+  clientInitParams->numThreadPoolThreads = kThreads;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  std::latch allRun(kThreads), done(kThreads);
+  Handle handles[kThreads];
+  const int64_t beganMs = clk::MonoMs();
+  for (uint32_t i = 0; i < kThreads; ++i) {
+    handles[i].work = [&] {
+      allRun.arrive_and_wait();
+      done.count_down();
+    };
+    EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&handles[i], false, {nullptr, i / 2}));
+  }
+  done.wait();
+  EXPECT_LT(clk::MonoMs() - beganMs, 10'000);  // not one more each second
 }
 
 }  // namespace

@@ -35,6 +35,7 @@ constexpr int kFirstAsyncQid = GlobalDispatch::CpuQ_DBHelper1;
 constexpr size_t kMostWaitingCallbacks = 200'000;
 
 constexpr int64_t kWatchMs = 100;
+constexpr int kAtOnce = 10;  // requests that begin at a server, see LaneLimits
 
 thread_local RunsCallbacks* runsCallbacks = nullptr;
 
@@ -159,10 +160,11 @@ thread_local const Pool* Pool::myPool_ = nullptr;
 // The normal pool. Handles whose servers don't answer keep a few threads; the others wait in lanes.
 class RequestPool final : Lanes {
  public:
-  RequestPool() : Lanes({.ofContainer = 1, .atOnce = 10}) {}
+  RequestPool() : Lanes({.ofContainer = 1, .atOnce = kAtOnce}) {}
 
   int Start(int threads, int maxQueue) {
-    LimitContainers(threads);
+    // Callbacks may wait for each other's requests, as long as there are threads for all.
+    Limit(threads, std::max(threads, kAtOnce));
     {
       MutexLock lock(mtx_);
       maxQueue_ = maxQueue;
