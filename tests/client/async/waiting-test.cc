@@ -6,7 +6,9 @@
 #include <atomic>
 #include <latch>
 #include <semaphore>
+#include <string>
 #include <thread>
+#include <utility>
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/lanes.h"
@@ -222,6 +224,32 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   goOn.release();
   waiting.join();
   for (int i = 0; i < 4; ++i) done.acquire();
+}
+
+TEST(VexaThreadPool, AMovedHandleStaysBeforeLaterOnes) {
+  clientInitParams->numThreadPoolThreads = 1;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  std::binary_semaphore goOn{0}, done{0};
+  std::string order;
+  bool isMoved = false;
+  Handle first, second;
+  first.work = [&] {
+    if (std::exchange(isMoved, true)) {
+      order += '1';
+      return;
+    }
+    goOn.acquire();
+    VexaThreadPool::MoveHandle(&first, {nullptr, 2});
+  };
+  second.work = [&] {
+    order += '2';
+    done.release();
+  };
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&first, false, {nullptr, 1}));
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&second, false, {nullptr, 2}));
+  goOn.release();
+  done.acquire();
+  EXPECT_EQ(order, "12");
 }
 
 TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
