@@ -180,30 +180,30 @@ TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
 }
 
 // The requests of a server's other containers hang. One more begins after a while although nobody
-// queues another buffer.
-TEST_F(WriteQueueLanes, NoBufferIsForgotten) {
-  constexpr uint32_t kFirst = 910'000, kAtOnce = 16;
+// queues another buffer, and although no other container may have a second one by then.
+TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
+  constexpr uint32_t kFirst = 910'000, kMost = 64;
   Server server;
   server.add_ips()->set_host(0x7F000001);
   server.mutable_ips(0)->set_port(3);
-  for (uint32_t i = 0; i <= kAtOnce; ++i) client_->cidCache().AddEntryForCid(kFirst + i, server);
+  for (uint32_t i = 0; i <= kMost; ++i) client_->cidCache().AddEntryForCid(kFirst + i, server);
   Gate busy, open;
   open.Open();
-  for (uint32_t i = 0; i < kAtOnce; ++i) {
-    g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kFirst + i}));
-  }
-  busy.Await(&Gate::flushing, kAtOnce);
-  g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kAtOnce}));
-  {
+  const auto await = [](Gate* gate, int Gate::*count, int value) {
     const test::FastTime fast;
     EXPECT_TRUE(test::Eventually([&] {
-      MutexLock lock(open.mtx);
-      return open.freed == 1;
+      MutexLock lock(gate->mtx);
+      return gate->*count == value;
     }));
+  };
+  for (uint32_t i = 0; i < 2 * kMost; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kFirst + i % kMost}));
   }
+  await(&busy, &Gate::flushing, kMost);
+  g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kMost}));
+  await(&open, &Gate::freed, 1);
   busy.Open();
-  busy.Await(&Gate::freed, kAtOnce);
-  open.Await(&Gate::freed, 1);
+  busy.Await(&Gate::freed, 2 * kMost);
 }
 
 // Thousands of files may wait for absent servers.
@@ -222,37 +222,38 @@ TEST_F(WriteQueueLanes, FilesOfAnAbsentServerKeepFewBuffers) {
   do {
     other = test::NewFile(*client_, {.dataInPrimaryFid = false});
   } while (masterOf(other) == masterOf(stuck));
-  Gate absent, open;
+  Gate absent, open, busy;
   open.Open();
-  constexpr int kBuffers = 1500;
+  constexpr int kBuffers = 1500, kFlushers = 16;
   for (int i = 0; i < kBuffers; ++i) {
     g_WriteQueue.Enq(new TestBuffer(&absent, {client_, containerOf(stuck)}));
     g_WriteQueue.Wait();
   }
   std::string bytes = test::SomeBytes(kStep);
   iovec iov = {bytes.data(), kStep};
-  int flushed = 0;
-  // Returns how many steps the file takes before its writer has to wait.
-  const auto write = [&](const InodeRef& file) {
+  g_WriteQueue.Enq(new TestBuffer(&open));
+  open.Await(&Gate::freed, 1);  // the others are in their lane
+  // Returns how many steps the file takes, or takes before its writer has to wait.
+  const auto write = [&](const InodeRef& file, bool mayWait) {
     for (uint32_t i = 0; i < kMost; ++i) {
       uint32_t done = 0;
       const WriteArgs args = {.startOff = i * kStep, .iov = &iov, .numIov = 1, .length = kStep};
-      if (file->writes().WriteSome(args, false, &done) == EINPROGRESS) return i;
+      if (file->writes().WriteSome(args, mayWait, &done) == EINPROGRESS) return i;
       file->writes().FlushBuffersNoWait();
-      g_WriteQueue.Enq(new TestBuffer(&open));  // this one comes after the data
-      open.Await(&Gate::freed, ++flushed);
     }
     return kMost;
   };
-  const uint32_t taken = write(stuck);
-  EXPECT_GE(taken, 2u);
-  EXPECT_LE(taken, 4u);
-  EXPECT_EQ(write(other), kMost);
+  // The writer is faster than the flushers.
+  for (int i = 0; i < kFlushers; ++i) g_WriteQueue.Enq(new TestBuffer(&busy));
+  EXPECT_EQ(write(stuck, false), 2u);
+  busy.Open();
+  EXPECT_EQ(write(other, true), kMost);
   absent.Open();
   EXPECT_EQ(stuck->writes().FlushBuffers(), 0);
   EXPECT_EQ(other->writes().FlushBuffers(), 0);
   absent.Await(&Gate::freed, kBuffers);
-  EXPECT_EQ(write(stuck), kMost);
+  busy.Await(&Gate::freed, kFlushers);
+  EXPECT_EQ(write(stuck, true), kMost);
   EXPECT_EQ(stuck->writes().FlushBuffers(), 0);
 }
 

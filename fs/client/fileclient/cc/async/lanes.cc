@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/async/lanes.h"
 
 #include <algorithm>
+#include <deque>
 #include <memory>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -13,13 +14,13 @@ static bool GivesUp(const VexClient& client) {
   return client.closeInProgress() || !client.mountMode().IsHard();
 }
 
-int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quietMs) {
+int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quietMs, bool isFirst) {
   constexpr int kMany = 256;
   // A little less than the second after which waiting jobs look again.
   constexpr int64_t kQuietMs = 900, kLongQuietMs = 9900;
   int room = limits.atOnce - begun;
   if (room <= 0) room = quietMs >= (running < kMany ? kQuietMs : kLongQuietMs) ? 1 : 0;
-  return std::min(room, limits.ofServer - running);
+  return isFirst ? room : std::min(room, limits.ofServer - running);
 }
 
 // ---- Lanes
@@ -76,8 +77,8 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
   if (container.waiting.Empty() && container.running < container.most) {
     Server& at = servers_[container.server];
     at.key = container.server;
-    if (at.ready.Empty() && Room(at) > 0) return Take(&container, &at);
-    at.ready.PushBack(&container);
+    if (at.ready.Empty() && HasRoom(at, container)) return Take(&container, &at);
+    AddReady(&container, &at);
   }
   HasToWait(job);
   container.waiting.Append(job, job);
@@ -89,8 +90,17 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
   return {};
 }
 
-int Lanes::Room(const Server& server) const {
-  return RoomAtServer(limits_, server.running, server.begun, clk::MonoMs() - server.changedMs);
+bool Lanes::HasRoom(const Server& server, const Container& container) const {
+  const int64_t quietMs = clk::MonoMs() - server.changedMs;
+  return RoomAtServer(limits_, server.running, server.begun, quietMs, container.running == 0) > 0;
+}
+
+void Lanes::AddReady(Container* container, Server* server) {
+  if (container->running == 0) {
+    server->ready.PushFront(container);
+  } else {
+    server->ready.PushBack(container);
+  }
 }
 
 Lanes::Place Lanes::Take(Container* container, Server* server) {
@@ -115,7 +125,7 @@ GlobalDispatchWA* Lanes::Leave(Place* place) {
     if (!container->waiting.Empty() && !container->link.linked()) {  // it was full
       Server& other = servers_[container->server];
       other.key = container->server;
-      other.ready.PushBack(container);
+      AddReady(container, &other);
       StartWaiting(&other, &next);
     }
     StartWaiting(server, &next);
@@ -132,17 +142,17 @@ GlobalDispatchWA* Lanes::Leave(Place* place) {
 
 // Containers take turns.
 void Lanes::StartWaiting(Server* server, Jobs* next) {
-  while (!server->ready.Empty() && Room(*server) > 0) {
+  while (!server->ready.Empty() && HasRoom(*server, *server->ready.Front())) {
     Container* const container = server->ready.PopFront();
     GlobalDispatchWA* const job = container->waiting.PopFront();
     next->emplace_back(job, Take(container, server));
     const bool isReady = !container->waiting.Empty() && container->running < container->most;
-    if (isReady) server->ready.PushBack(container);
+    if (isReady) AddReady(container, server);
   }
 }
 
 void Lanes::Rearrange() {
-  std::vector<std::pair<ContainerKey, StepList>> waiting;
+  std::deque<std::pair<ContainerKey, StepList>> waiting;
   {
     MutexLock lock(mtx_);
     isTimed_ = false;
@@ -158,12 +168,10 @@ void Lanes::Rearrange() {
     std::erase_if(containers_, [](const auto& entry) { return entry.second.running == 0; });
   }
   // In turns, and first those whose turn it is, or a container whose jobs hang could take all room.
-  for (bool hasMore = true; std::exchange(hasMore, false);) {
-    for (auto& [key, jobs] : waiting) {
-      if (jobs.Empty()) continue;
-      FindAgain(key.first, key.second, jobs.PopFront());
-      hasMore = true;
-    }
+  for (; !waiting.empty(); waiting.pop_front()) {
+    auto [key, jobs] = waiting.front();
+    FindAgain(key.first, key.second, jobs.PopFront());
+    if (!jobs.Empty()) waiting.emplace_back(key, jobs);
   }
 }
 

@@ -19,16 +19,18 @@
 namespace vexa::fs {
 
 struct LaneLimits {
-  int ofContainer;         // how many of its jobs run at the same time
-  int atOnce = 64;         // how many begin at a server, and up to as many after each one that ends
-  int ofServer = INT_MAX;  // how many of its jobs run at the same time
+  int ofContainer;  // how many of its jobs run at the same time
+  int atOnce = 64;  // how many begin at a server, and up to as many after each one that ends
+  // How many of its jobs run at the same time. Beyond that, containers without a running job may
+  // begin one: another server may have taken them over, and only a request finds out.
+  int ofServer = INT_MAX;
 };
 
 // The rule for servers: how many more jobs may begin. `begun`: how many have since one ended, and
 // those that still waited for a thread then. `quietMs`: for how long none has begun or ended. There
 // is no fixed limit for a server that answers, because some of its jobs may hang on something else,
-// and mustn't stop the others.
-int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quietMs);
+// and mustn't stop the others. `isFirst`: none of the container's jobs runs.
+int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quietMs, bool isFirst);
 
 // Decides when jobs run. Its owner, which derives from it, has the threads for them. Any thread may
 // call it. Lives as long as the process.
@@ -85,12 +87,14 @@ class Lanes {
     std::atomic<int> called{0};  // wait for their threads
     int begun = 0;               // since a job ended, and those that were `called` then
     int64_t changedMs = 0;
-    LinkedList<Container, &Container::link> ready;  // have waiting jobs, and aren't full
+    // Those with waiting jobs that aren't full; first those without a running job.
+    LinkedList<Container, &Container::link> ready;
   };
 
   Place EnterAt(int server, const ContainerKey& key, GlobalDispatchWA* job) VEXA_EXCLUDES(mtx_);
   void LookUp(const ContainerKey& key, GlobalDispatchWA* job) VEXA_EXCLUDES(mtx_);
-  int Room(const Server& server) const VEXA_REQUIRES(mtx_);
+  bool HasRoom(const Server& server, const Container& container) const VEXA_REQUIRES(mtx_);
+  static void AddReady(Container* container, Server* server);
   static Place Take(Container* container, Server* server);
   void StartWaiting(Server* server, Jobs* next) VEXA_REQUIRES(mtx_);
   // Runs a second after a job has begun to wait.

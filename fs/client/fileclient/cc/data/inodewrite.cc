@@ -179,7 +179,10 @@ VexClntWriteBuffer* InodeWrites::Begin(const Range& range, const ChunkSlice& sli
 
 void InodeWrites::Append(VexClntWriteBuffer* buffer) {
   buffer->age_ = nextAge_++;
-  if (buffers_.Empty()) inode_->client()->idleFlusher().Append(this);
+  if (buffers_.Empty()) {
+    inode_->client()->idleFlusher().Append(this);
+    isHeldUp_ = true;
+  }
   buffers_.PushBack(buffer);
   inode_->wbufCount.fetch_add(1, std::memory_order_release);
 }
