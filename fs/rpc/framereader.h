@@ -97,6 +97,7 @@ class FrameReader {
 
   // ---- rpcserver-intake.cc
 
+  bool IsAnswer() const;
   bool AcceptReplyHeader();
   void HandleRequest(const uint8_t* body, uint32_t dataLen);
   void CountMemory(RpcCallContext* context);

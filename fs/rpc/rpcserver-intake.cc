@@ -87,7 +87,7 @@ size_t RpcServer::MakeRoom(RpcSocket* socket, size_t length, size_t room) {
   if (peer && peer->callsOut_ > 0) left = SIZE_MAX;
 
   PartialSockets::Unlink(socket);  // now it waits for us
-  for (;;) {
+  while (socket->open) {           // closing another connection of this peer may close it
     const size_t more = RoomForMessage(length, room, partBytes_ - socket->partBytes, left);
     if (more > room) {
       if (more > kFreeRoom) KeepPart(socket, more);
@@ -99,6 +99,7 @@ size_t RpcServer::MakeRoom(RpcSocket* socket, size_t length, size_t room) {
                   PeerText(oldest->fd).c_str());
     oldest->reader->Close(ECONNRESET);
   }
+  return room;
 }
 
 // ---- Bytes
@@ -196,10 +197,11 @@ const uint8_t* FrameReader::Take(size_t len) {
   return buf_ + begin_ - len;
 }
 
-// It arrives in the buffer until that is full, and then in memory that grows with it.
+// A call arrives in the buffer until that is full, and then in memory that grows with it. A block
+// of the full length would take up real memory at once wherever the allocator reuses some.
 const uint8_t* FrameReader::TakeLarge(size_t len) {
   need_ = 0;
-  if (!large_ && end_ < kBufferSize) {
+  if (!large_ && end_ < kBufferSize && !IsAnswer()) {
     need_ = kBufferSize;
     return nullptr;
   }
@@ -210,13 +212,12 @@ const uint8_t* FrameReader::TakeLarge(size_t len) {
 
 // Lets more of a part into memory. False when it has to wait in the socket.
 bool FrameReader::MakeRoom(size_t len) {
-  // We asked for the answers to our own calls.
-  const bool isAnswer = step_ == Body && !hdr_.request() && socket_.conn->binding_->callsOut_ > 0;
-  const size_t room = isAnswer ? len : socket_.server.MakeRoom(&socket_, len, room_);
+  const size_t room = IsAnswer() ? len : socket_.server.MakeRoom(&socket_, len, room_);
   if (room > room_ && (len <= kBufferSize || Enlarge(room))) {
     room_ = room;
     return true;
   }
+  if (socket_.partBytes > room_) socket_.server.KeepPart(&socket_, room_);  // it got no memory
   heldBack_ = true;
   socket_.server.ReadLater(&socket_, kPauseMs);
   return false;
@@ -343,6 +344,11 @@ bool FrameReader::ReadHeader() {
   conn->updateCounters(hdr_.capabilities(), hdr_.request());
   Next(Body);
   return true;
+}
+
+// Whether this is the body of an answer that we asked for.
+bool FrameReader::IsAnswer() const {
+  return step_ == Body && !hdr_.request() && socket_.conn->binding_->callsOut_ > 0;
 }
 
 // False when the connection is closed, or no call is waiting for this reply.

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/common/errors.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
@@ -52,10 +53,10 @@ TEST(DefaultAway, OthersAreFound) {
   zuve::ClusterGroupListResponse group;
   group.add_ccconfs()->set_clustername("grouped");
   group.mutable_ccconfs(0)->set_zuveips(address);
-  home.Inject({.program = ZuveProgramId,
-               .procedure = zuve::ClusterGroupListProc,
-               .times = -1,
-               .merge = group.SerializeAsString()});
+  const int answer = home.Inject({.program = ZuveProgramId,
+                                  .procedure = zuve::ClusterGroupListProc,
+                                  .times = -1,
+                                  .merge = group.SerializeAsString()});
   EXPECT_TRUE(test::Eventually([&] {
     client = connectCluster("127.0.0.1", port, {}, &err);
     if (client) ReleaseClient(client, WhenUnused::kPurge);
@@ -64,6 +65,17 @@ TEST(DefaultAway, OthersAreFound) {
   }));
   EXPECT_TRUE(
       test::Eventually([&] { return !connectCluster("unknown", 0, {}, &err) && err == ENOENT; }));
+
+  // Without a ticket, nobody can tell either.
+  home.Heal(answer);
+  home.Inject({.program = ZuveProgramId,
+               .procedure = zuve::ClusterGroupListProc,
+               .times = 2,
+               .status = ErrTicketExpired});
+  EXPECT_EQ(connectCluster("unknown", 0, {}, &err), nullptr);
+  EXPECT_EQ(err, ErrTicketExpired);
+  EXPECT_EQ(connectCluster("127.0.0.1", 1, {}, &err), nullptr);
+  EXPECT_EQ(ccp.load()->LookupCluster("127.0.0.1", 1), nullptr) << "the next connect asks again";
 
   // What is new in this host's own list is found, too, though the group's is in use.
   std::ofstream(home.home() + "/conf/vexa-clusters.conf", std::ios::app) << "late 10.0.0.1\n";

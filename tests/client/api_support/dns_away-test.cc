@@ -51,6 +51,10 @@ TEST(DnsAway, NoOtherClusterBecomesTheDefault) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "Cannot connect to cluster default: the host names of the default cluster, first, "
             "can't be looked up (11)\n");
+  testing::internal::CaptureStderr();
+  TellNoConnection("second", err);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "Cannot connect to cluster second: Resource temporarily unavailable (11)\n");
 
   dnsIsAway = false;
   VexClient* const client = connectCluster("default", 0, {}, &err);

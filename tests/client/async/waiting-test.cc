@@ -4,8 +4,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <latch>
 #include <semaphore>
+#include <string>
 #include <thread>
+#include <utility>
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/lanes.h"
@@ -15,6 +18,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/clock.h"
 #include "fs/common/stats.h"
 
 namespace vexa::fs {
@@ -222,6 +226,32 @@ TEST(VexaThreadPool, BoundedForCallersButNotForItsOwnThreads) {
   for (int i = 0; i < 4; ++i) done.acquire();
 }
 
+TEST(VexaThreadPool, AMovedHandleStaysBeforeLaterOnes) {
+  clientInitParams->numThreadPoolThreads = 1;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  std::binary_semaphore goOn{0}, done{0};
+  std::string order;
+  bool isMoved = false;
+  Handle first, second;
+  first.work = [&] {
+    if (std::exchange(isMoved, true)) {
+      order += '1';
+      return;
+    }
+    goOn.acquire();
+    VexaThreadPool::MoveHandle(&first, {nullptr, 2});
+  };
+  second.work = [&] {
+    order += '2';
+    done.release();
+  };
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&first, false, {nullptr, 1}));
+  EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&second, false, {nullptr, 2}));
+  goOn.release();
+  done.acquire();
+  EXPECT_EQ(order, "12");
+}
+
 TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
   clientInitParams->numThreadPoolThreads = 1;
   clientInitParams->maxThreadPoolQueueSize = 2;
@@ -244,6 +274,24 @@ TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
   EXPECT_EQ(clientStats.load()->thrpoolsize, 2u);
   goOn.release(3);
   for (int i = 0; i < 3; ++i) done.acquire();
+}
+
+TEST(VexaThreadPool, AsManyHandlesMayWaitForEachOtherAsThereAreThreads) {
+  constexpr int kThreads = 30;
+  clientInitParams->numThreadPoolThreads = kThreads;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  std::latch allRun(kThreads), done(kThreads);
+  Handle handles[kThreads];
+  const int64_t beganMs = clk::MonoMs();
+  for (uint32_t i = 0; i < kThreads; ++i) {
+    handles[i].work = [&] {
+      allRun.arrive_and_wait();
+      done.count_down();
+    };
+    EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&handles[i], false, {nullptr, i / 2}));
+  }
+  done.wait();
+  EXPECT_LT(clk::MonoMs() - beganMs, 10'000);  // not one more each second
 }
 
 }  // namespace

@@ -15,11 +15,13 @@
 #include "tests/support/tempdir.h"
 
 static bool dnsIsAway = false;
+static int numLookUps = 0;
 
 // Stands in for the C library's. There is one host, "far".
 extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
                            addrinfo** found) {
   const bool isFar = strcmp(name, "far") == 0;
+  ++numLookUps;
   if (dnsIsAway) {
     errno = EMFILE;
     return isFar ? EAI_AGAIN : EAI_NONAME;
@@ -166,6 +168,14 @@ TEST_F(ClustersTest, DefaultIsTheSameWhileDnsIsAway) {
   // A host that doesn't exist won't come back.
   EXPECT_STREQ(FCClusterConfParser(nullptr, true, "/site.xml").GetDefaultClusterName(), "beta");
 
+  WriteList("alpha far\nbeta far\ngamma far\n");
+  dnsIsAway = true;
+  FCClusterConfParser clusters(nullptr, false, nullptr);
+  numLookUps = 0;
+  EXPECT_EQ(clusters.GetDefaultClusterEntry(), nullptr);
+  EXPECT_EQ(numLookUps, 1) << "each can take long";
+  dnsIsAway = false;
+
   std::filesystem::remove(file_);
   FCClusterConfParser late(nullptr, true, "/site.xml");
   EXPECT_EQ(late.GetDefaultClusterEntry(), nullptr);
@@ -203,6 +213,9 @@ TEST_F(ClustersTest, FollowsTheFile) {
   std::filesystem::remove(home_ + "/other");
   EXPECT_EQ(clusters.RefreshClusters(), -1);
   EXPECT_EQ(clusters.isFileModified(), -1);
+  WriteList("own 10.0.9.2\n");
+  EXPECT_EQ(clusters.RefreshClusters(), 0);
+  EXPECT_EQ(Name(clusters.LookupCluster("own")), "own") << "while a group's list is gone";
 }
 
 // A name server that gives one answer to one question.

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/servers/cluster_groups.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
@@ -22,17 +23,18 @@ namespace {
 
 bool IsDefault(const char* name) { return strcasecmp(name, "default") == 0; }
 
-// Reads the cluster list again, then asks the default cluster unless `isDefaultAway` is null, and
-// at last asks DNS.
+// Reads the cluster list again, then asks the default cluster unless `notAsked` is null, and at
+// last asks DNS. `notAsked` gets the error if the default cluster couldn't be asked.
 template <typename Lookup>
-ClusterConfEntry* FindOrLearn(const char* name, bool* isDefaultAway, Lookup lookup) {
+ClusterConfEntry* FindOrLearn(const char* name, int* notAsked, Lookup lookup) {
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
   if (ClusterConfEntry* const found = lookup(clusters)) return found;
   clusters.RefreshClusters();
   if (ClusterConfEntry* const found = lookup(clusters)) return found;
-  if (isDefaultAway) {
-    *isDefaultAway = UpdateClustersFromGNS() == EAGAIN;
-    if (!*isDefaultAway) clusters.RefreshClusters();
+  if (notAsked) {
+    const int err = UpdateClustersFromGNS();
+    *notAsked = err == EAGAIN || FatalError(err) ? err : 0;
+    if (!*notAsked) clusters.RefreshClusters();
     if (ClusterConfEntry* const found = lookup(clusters)) return found;
   }
   clusters.LookupClusterInDns(name);
@@ -49,6 +51,15 @@ VexClient* Connect(const ClusterConfEntry* cluster, const ConnectArgs& args, int
   }
   if (!client) WriteTraces();
   if (client && args.isSornGateway) client->isSornGateway = true;
+  return client;
+}
+
+VexClient* ConnectToDefault(const ConnectArgs& args, int* err) {
+  FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
+  const ClusterConfEntry* const cluster = clusters.GetDefaultClusterEntry();
+  VexClient* const client = Connect(cluster, args, err);
+  // Another thread may have found its servers meanwhile.
+  if (!cluster && clusters.GetDefaultClusterName()) *err = EAGAIN;
   return client;
 }
 
@@ -107,22 +118,21 @@ VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& ar
   if (!err) err = &ignored;
   *err = host ? init(args.library) : EINVAL;
   if (*err) return nullptr;
-  FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
-  if (IsDefault(host)) return Connect(clusters.GetDefaultClusterEntry(), args, err);
+  if (IsDefault(host)) return ConnectToDefault(args, err);
   const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(host, port); };
-  bool isDefaultAway = false;
-  const ClusterConfEntry* cluster = FindOrLearn(host, &isDefaultAway, lookup);
-  if (!cluster && port != 0) cluster = clusters.AddCluster(host, port, isDefaultAway);
+  int notAsked = 0;
+  const ClusterConfEntry* cluster = FindOrLearn(host, &notAsked, lookup);
+  if (!cluster && port != 0) cluster = ccp.load()->AddCluster(host, port, notAsked != 0);
   VexClient* const client = Connect(cluster, args, err);
-  if (!cluster && isDefaultAway) *err = EAGAIN;
+  if (!cluster && notAsked) *err = notAsked;
   return client;
 }
 
 VexClient* connectWithOptions(VexClient::Options options, int* err) {
   const std::string name = options.clusterName;
   const auto lookup = [&](FCClusterConfParser& c) { return c.LookupCluster(name.c_str()); };
-  bool isDefaultAway = false;
-  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), &isDefaultAway, lookup);
+  int notAsked = 0;
+  const ClusterConfEntry* const cluster = FindOrLearn(name.c_str(), &notAsked, lookup);
   if (cluster) {
     options.clusterName = cluster->name;
     if (options.zuves.empty()) options.zuves = ZuveAddressesOf(*cluster);
@@ -146,8 +156,8 @@ VexClient* connectVexaDBCluster(const char* hosts, int* err) {
   if (!err) err = &ignored;
   *err = !hosts ? EINVAL : getDbClientConf() != 0 ? ENOENT : init({});
   if (*err) return nullptr;
+  if (IsDefault(hosts)) return ConnectToDefault({}, err);
   FCClusterConfParser& clusters = *ccp.load(std::memory_order_acquire);
-  if (IsDefault(hosts)) return Connect(clusters.GetDefaultClusterEntry(), {}, err);
   const ClusterConfEntry* cluster = clusters.LookupVexaDBCluster(hosts);
   if (!cluster) cluster = clusters.AddVexaDBCluster(hosts);
   return Connect(cluster, {}, err);
@@ -188,7 +198,8 @@ VexClient* connectZelkToCluster(const char* cluster, const char* zelkCoreSitePat
 void TellNoConnection(const char* cluster, int err) {
   std::string why = STRERROR(err);
   FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
-  if (err == EAGAIN && clusters && clusters->IsDefaultMissing()) {
+  if (err == EAGAIN && clusters && clusters->IsDefaultMissing() &&
+      !clusters->LookupCluster(cluster)) {
     why = std::string("the host names of the default cluster, ") +
           clusters->GetDefaultClusterName() + ", can't be looked up";
   } else if (err == ENOENT) {

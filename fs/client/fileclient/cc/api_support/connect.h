@@ -26,7 +26,8 @@ struct ConnectArgs {
 
 // These start the library first. Null with an errno in `err`, which may be null: ENOENT for an
 // unknown cluster, or EAGAIN while the default cluster can't be asked about it or has host names
-// that can't be looked up. They contact the cluster, so they can take long.
+// that can't be looked up. Without a ticket for that question, its error. They contact the cluster,
+// so they can take long.
 VexClient* connectCluster(const char* cluster, const ConnectArgs& args, int* err);
 // Finds the cluster by one of its ZUVE servers, which needn't be known yet. With port 0, `host` is
 // the cluster's name, or "default" for the first cluster of the list.

@@ -193,7 +193,7 @@ struct DefaultClusterQuestion {
     const SoftTries soft;
     FCClusterConfParser& clusters = *ccp.load();
     const ClusterConfEntry* const cluster = clusters.GetDefaultClusterEntry();
-    if (!cluster) return clusters.IsDefaultMissing() ? EAGAIN : ENOENT;
+    if (!cluster) return clusters.GetDefaultClusterName() ? EAGAIN : ENOENT;
     int err = 0;
     VexClient* const client = ClientRegistry::Get().Acquire(ClientOptions(*cluster), false, &err);
     // Without a ticket the answer comes at once, and the next one may be another.

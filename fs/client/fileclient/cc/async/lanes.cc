@@ -24,9 +24,10 @@ int RoomAtServer(const LaneLimits& limits, int running, int begun, int64_t quiet
 
 // ---- Lanes
 
-void Lanes::LimitContainers(int most) {
+void Lanes::Limit(int ofContainer, int atOnce) {
   MutexLock lock(mtx_);
-  limits_.ofContainer = most;
+  limits_.ofContainer = ofContainer;
+  limits_.atOnce = atOnce;
 }
 
 Lanes::Place Lanes::Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job) {

@@ -47,7 +47,7 @@ class Lanes {
  protected:
   explicit Lanes(const LaneLimits& limits) : limits_(limits) {}
   ~Lanes() = default;
-  void LimitContainers(int most);
+  void Limit(int ofContainer, int atOnce);
 
   // Returns the job's place if it may run now. Otherwise it waits; later it goes to Begin or to
   // FindAgain. The client has to last until the job has run. `cid` is 0 for a job that needs

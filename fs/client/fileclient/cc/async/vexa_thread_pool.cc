@@ -35,6 +35,7 @@ constexpr int kFirstAsyncQid = GlobalDispatch::CpuQ_DBHelper1;
 constexpr size_t kMostWaitingCallbacks = 200'000;
 
 constexpr int64_t kWatchMs = 100;
+constexpr int kAtOnce = 10;  // requests that begin at a server, see LaneLimits
 
 thread_local RunsCallbacks* runsCallbacks = nullptr;
 
@@ -52,9 +53,9 @@ class Pool {
     return StartThreads(maxThreads_ - threads_);
   }
 
-  void Enqueue(std::span<ClientAsyncHandle* const> handles) {
+  void Enqueue(std::span<ClientAsyncHandle* const> handles, bool areNext = false) {
     mtx_.Lock();
-    queue_.insert(queue_.end(), handles.begin(), handles.end());
+    queue_.insert(areNext ? queue_.begin() : queue_.end(), handles.begin(), handles.end());
     Count(static_cast<ptrdiff_t>(handles.size()));
     Serve();
   }
@@ -159,10 +160,11 @@ thread_local const Pool* Pool::myPool_ = nullptr;
 // The normal pool. Handles whose servers don't answer keep a few threads; the others wait in lanes.
 class RequestPool final : Lanes {
  public:
-  RequestPool() : Lanes({.ofContainer = 1, .atOnce = 10}) {}
+  RequestPool() : Lanes({.ofContainer = 1, .atOnce = kAtOnce}) {}
 
   int Start(int threads, int maxQueue) {
-    LimitContainers(threads);
+    // Callbacks may wait for each other's requests, as long as there are threads for all.
+    Limit(threads, std::max(threads, kAtOnce));
     {
       MutexLock lock(mtx_);
       maxQueue_ = maxQueue;
@@ -170,14 +172,15 @@ class RequestPool final : Lanes {
     return pool_.Start(threads, 1);  // nobody waits behind a handle whose server is silent
   }
 
-  bool Enqueue(ClientAsyncHandle* handle, const HandleTarget& target, bool failIfQueueFull) {
+  bool Enqueue(ClientAsyncHandle* handle, const HandleTarget& target, bool failIfQueueFull,
+               bool isNext = false) {
     {
       MutexLock lock(mtx_);
       if (!WaitForRoom(target, failIfQueueFull)) return false;
       ++waiting_[target];
     }
     clientStats.load()->thrpoolsize += 1;
-    Serve(new Request(this, handle, target));
+    Serve(new Request(this, handle, target), isNext);
     return true;
   }
 
@@ -216,7 +219,9 @@ class RequestPool final : Lanes {
     return true;
   }
 
-  void Serve(ClientAsyncHandle* request) { pool_.Enqueue({&request, 1}); }
+  void Serve(ClientAsyncHandle* request, bool isNext = false) {
+    pool_.Enqueue({&request, 1}, isNext);
+  }
 
   void Run(Request* request) {
     Place place = request->place;
@@ -341,6 +346,10 @@ int GetBrennCpuQid(const Fid& fid) {
 bool VexaThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull,
                                    const HandleTarget& target) {
   return NormalPool().Enqueue(handle, target, failIfQueueFull);
+}
+
+void VexaThreadPool::MoveHandle(ClientAsyncHandle* handle, const HandleTarget& target) {
+  NormalPool().Enqueue(handle, target, false, true);
 }
 
 void VexaThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {

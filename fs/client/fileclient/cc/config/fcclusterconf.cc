@@ -85,7 +85,15 @@ const char* FCClusterConfParser::GetDefaultClusterName() {
 
 ClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
   if (ClusterConfEntry* entry = LookupCluster(GetDefaultClusterName())) return entry;
-  RefreshClusters();
+  ParseURI(defaultUri_.c_str());
+  std::vector<std::string> lines;
+  ReadLines(&lines);
+  // Only this cluster's hosts: while DNS is away, each look-up can take many seconds.
+  for (const std::string& line : lines) {
+    const char* const name = GetDefaultClusterName();
+    if (LookupCluster(name)) break;
+    if (!name || SameCluster(ClusterNameOf(line), name)) ParseAndAddCluster(line);
+  }
   return LookupCluster(GetDefaultClusterName());
 }
 
@@ -204,8 +212,9 @@ int FCClusterConfParser::ParseURI(const char* uri) {
   std::string host;
   uint16_t port;
   if (const int err = ServerOfUri(uri, &host, &port)) return err;
-  if (host.empty()) return 0;
-  ParseAndAddCluster(NameByServer(host, port) + " " + ServerText(host, port));
+  const std::string name = NameByServer(host, port);
+  if (host.empty() || LookupCluster(name.c_str())) return 0;
+  ParseAndAddCluster(name + " " + ServerText(host, port));
   return 0;
 }
 
@@ -221,10 +230,12 @@ int FCClusterConfParser::ReadLines(std::vector<std::string>* lines) {
     } else if (err) {
       TRACE(LibHdfsFCClusterConf, ERROR, "error opening %s, err: %s", file, STRERROR(err));
     }
-    if (err) return -1;
-    std::string first;  // of the host's own clusters, some may be newer than a group's list
+    // Of the host's own clusters, some may be newer than a group's list. That may also be gone.
+    std::string first;
     if (clusterConfFile_ != firstConfFile_ && ReadFileHead(firstConfFile_, kMaxSize, &first) == 0) {
       text += "\n" + first;
+    } else if (err) {
+      return -1;
     }
   }
   std::string_view rest = text;
@@ -238,7 +249,7 @@ int FCClusterConfParser::ReadLines(std::vector<std::string>* lines) {
 }
 
 int FCClusterConfParser::RefreshClusters() {
-  if (!LookupCluster(GetDefaultClusterName())) ParseURI(defaultUri_.c_str());
+  ParseURI(defaultUri_.c_str());
   std::vector<std::string> names;
   return GetClusters(SIZE_MAX, &names);
 }

@@ -51,15 +51,16 @@ class FCClusterConfParser {
   ClusterConfEntry* AddCluster(const char* host, int port, bool isProvisional = false);
   ClusterConfEntry* LookupVexaDBCluster(const char* hosts);
   ClusterConfEntry* AddVexaDBCluster(const char* hosts);
-  // Adds the cluster of a file system's URI, if that names a host. EINVAL for other URIs.
+  // Adds the cluster of a file system's URI, if that names a host and it is new. EINVAL for other
+  // URIs.
   int ParseURI(const char* uri);
 
   // Adds the clusters in the DNS text records of that name, which look like lines of the list. -1
   // when DNS doesn't answer. `nameServer` is asked instead of the host's own.
   int LookupClusterInDns(const char* cluster, const sockaddr_in* nameServer = nullptr);
 
-  // Adds clusters that are new in the file, and the core-site file's one if the default is missing.
-  // -1 when the file can't be read.
+  // Adds the core-site file's cluster and those of the list, if they aren't known yet. -1 when the
+  // list can't be read.
   int RefreshClusters();
   // The same, with the names of up to `max` usable clusters in the order of the file.
   int GetClusters(size_t max, std::vector<std::string>* names);

@@ -27,13 +27,14 @@ StatCounter& QueueSize() { return clientStats.load()->writequeuesize; }
 // Flushers wait on it while the process exits.
 WriteQueue& g_WriteQueue = *new WriteQueue;
 
-WriteQueue::WriteQueue() : Lanes({.ofContainer = kUsualThreads, .atOnce = 16, .ofServer = 64}) {}
+WriteQueue::WriteQueue()
+    : Lanes({.ofContainer = kUsualThreads, .atOnce = kUsualThreads, .ofServer = 64}) {}
 
 void WriteQueue::Init(int numThreads) {
   MutexLock lock(qMtx_);
   if (maxThreads_ != 0) return;
   maxThreads_ = std::clamp(numThreads, 1, kMaxThreads);
-  LimitContainers(maxThreads_);
+  Limit(maxThreads_, kUsualThreads);
 }
 
 // ---- The queue

@@ -95,7 +95,8 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
   if (user.err() || Table::Of(*vdbInode_->inode).tablets().GetTabletEntry(key, &tablet)) {
     return false;
   }
-  return VexaThreadPool::EnqueueHandle(this, false, {vexClient, tablet->fid_.cid});
+  VexaThreadPool::MoveHandle(this, {vexClient, tablet->fid_.cid});
+  return true;
 }
 
 void DestroyResults(std::vector<hb_result_t>* results) {
