@@ -401,6 +401,34 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
   cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
 }
 
+// After a restart of the whole cluster, the ZUVE may know no server for any of them yet.
+TEST_F(FileServerCallTest, ManyContainersWithoutServersNeedFewThreads) {
+  constexpr int kContainers = 1600;
+  client_->mountMode().Set(true);
+  zuve::ContainerLookupResponse nobody;
+  nobody.set_status(0);
+  nobody.add_containers()->set_volumeid(1);
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::ContainerLookupProc,
+                    .times = -1,
+                    .body = nobody.SerializeAsString()});
+  cluster_->Log();
+  std::deque<AttrOp> ops;
+  std::atomic<int> ended{0};
+  for (uint32_t i = 0; i < kContainers; ++i) {
+    ops.emplace_back(Fid{50'000 + i, 16, 2}, i % 2)
+        .Start(
+            *client_, [](void* arg, int) { ++*static_cast<std::atomic<int>*>(arg); }, &ended);
+  }
+  EXPECT_TRUE(cluster_->AwaitRequests(kContainers, ZuveProgramId, zuve::ContainerLookupProc));
+  EXPECT_LT(WorkerPool::Threads(), kContainers / 3);
+  EXPECT_EQ(ended, 0);
+  cluster_->Heal();
+  test::FastTime time;
+  EXPECT_TRUE(test::Eventually([&] { return ended == kContainers; })) << ended;
+  client_->mountMode().Set(false);
+}
+
 // No call may go on waiting for ever: see ClientRegistry::DestroyUnused.
 TEST_F(FileServerCallTest, CallsOfAHardMountEndWhenItBecomesSoft) {
   test::FastTime time;

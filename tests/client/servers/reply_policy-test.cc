@@ -100,6 +100,8 @@ const Row kRows[] = {
     {"it is no master", Update(ENODEV), Hard(0), "done 19, report server; tries 0"},
     {"new master", LostUpdate(EPIPE), Soft(0), "again (11); tries 1", 0, true},
     {"new master", LostUpdate(EPIPE), Soft(2), "done 11; tries 3", 0, true},
+    {"masters that refuse in turns", LostUpdate(EPIPE), Hard(8), "again (11) in 100+400; tries 9",
+     0, true},
     {"new master soon", LostUpdate(EPIPE), Soft(0), "again (11) in 100+400; tries 1", 0},
     {"new master soon", LostUpdate(EPIPE), Hard(9), "again (11) in 100+400; tries 9", 0},
     {"ZUVE busy", LostUpdate(EPIPE), Hard(1), "again (11) in 2000; tries 2", EAGAIN},

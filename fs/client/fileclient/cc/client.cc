@@ -201,9 +201,10 @@ int VexClient::MasterOf(uint32_t cid) {
   return cidCache_->TryGetBinding(cid, false).serverId;  // a mirror has no master
 }
 
-int VexClient::FindMasterOf(uint32_t cid) {
-  cidCache_->GetBinding(cid, false);
-  return MasterOf(cid);
+bool VexClient::FindMasterOf(uint32_t cid, int* master) {
+  if (cidCache_->AskForBinding(cid, false).err == EINPROGRESS) return false;
+  *master = MasterOf(cid);
+  return true;
 }
 
 std::string VexClient::zkConnectString(int64_t* toldMs) {

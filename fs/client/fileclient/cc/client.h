@@ -138,9 +138,10 @@ class VexClient {
   static Fid VolumeRootFid(uint32_t rootCid) { return {rootCid, 16, 2}; }
 
   // The server that has the master of this container, as a row of cidCache; 0: unknown. For lower
-  // layers. FindMasterOf may wait for the ZUVE.
+  // layers. FindMasterOf may wait for the ZUVE, and is false if the ZUVE has to be asked again
+  // later because it knows no server yet.
   int MasterOf(uint32_t cid);
-  int FindMasterOf(uint32_t cid);
+  bool FindMasterOf(uint32_t cid, int* master);
 
   int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
   void SetClientClass(int bits) { class_.store(bits, std::memory_order_relaxed); }

@@ -53,7 +53,11 @@ Lanes::Place Lanes::Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job
 
 // The container may have no master for a while; then its jobs wait for the ZUVE, not for a server.
 void Lanes::LookUp(const ContainerKey& key, GlobalDispatchWA* job) {
-  const int master = key.first->FindMasterOf(key.second);
+  constexpr int kAskAgainMs = 5000;
+  int master = 0;
+  if (!key.first->FindMasterOf(key.second, &master)) {
+    return WorkerPool::RunAfter(kAskAgainMs, [this, key, job] { LookUp(key, job); });
+  }
   StepList jobs;
   jobs.Append(job, job);
   {

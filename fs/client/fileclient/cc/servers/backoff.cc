@@ -36,6 +36,10 @@ int ZuveFastBackoffSecs(bool allZuvesChecked, int numTries, bool hard) {
   return allZuvesChecked ? ZuveBackoffSecs(numTries, hard) : 1;
 }
 
+int ServerlessBackoffSecs(int numTries, bool hard) {
+  return ZuveBackoffSecs(numTries % 15 + 1, hard);
+}
+
 int GatewayBackoffSecs(int numTries) {
   return numTries <= 1 ? 0 : 1 << std::min((numTries - 1) / 2, 4);
 }

@@ -50,6 +50,8 @@ constexpr int MaxTries(bool hard) { return hard ? kHardTries : kSoftTries; }
 // Seconds before the next try, after `numTries` of them.
 int ZuveBackoffSecs(int numTries, bool hard);
 int ZuveFastBackoffSecs(bool allZuvesChecked, int numTries, bool hard);
+// While a container has no server: from 1 to 15 on a hard mount, again and again.
+int ServerlessBackoffSecs(int numTries, bool hard);
 int GatewayBackoffSecs(int numTries);  // doubles with every second try, up to 16; first 0
 int UnreachableZuveBackoffSecs(int numTries, bool hard);  // long first, then short
 

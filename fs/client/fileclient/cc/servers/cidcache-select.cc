@@ -178,7 +178,21 @@ ServerChoice CidCache::GatewayAmongServers(uint32_t cid, int64_t gatewayId) {
   return {};
 }
 
+static void PauseWithoutServer(uint32_t cid, int tries, bool hard) {
+  const int secs = ServerlessBackoffSecs(tries, hard);
+  TRACE(Cidcache, INFO, "No server for cid %u, try %d, next one in %d s", cid, tries, secs);
+  clk::SleepMs(secs * 1000);
+}
+
 ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMount) {
+  for (int tries = 0;; ++tries) {
+    const ServerChoice choice = AskForBinding(cid, isUpdate, forceSoftMount);
+    if (choice.err != EINPROGRESS) return choice;
+    PauseWithoutServer(cid, tries, true);
+  }
+}
+
+ServerChoice CidCache::AskForBinding(uint32_t cid, bool isUpdate, bool forceSoftMount) {
   if (cid == 0) {
     TRACE(Cidcache, ERROR, "GetBinding failed, req for invalid cid %u", cid);
     return {.err = EINVAL};
@@ -186,11 +200,6 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
   cid = ServedAs(cid);
   if (const ServerChoice known = QuickBinding(cid, isUpdate)) return known;
   const SoftTries soft(forceSoftMount);
-  const auto pause = [cid](int tries, bool hard) {
-    const int secs = ZuveBackoffSecs(tries % 15 + 1, hard);
-    TRACE(Cidcache, INFO, "No server for cid %u, try %d, next one in %d s", cid, tries, secs);
-    clk::SleepMs(secs * 1000);
-  };
   for (int tries = 0;; ++tries) {
     const bool hard = mountMode_->IsHard();
     if (!hard && tries >= kSoftTries) return {.err = ENODEV};
@@ -199,11 +208,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
       MutexLock lock(cidMtx_);
       int err = 0;
       CidCacheEntry* const entry = GetEntry(cid, isUpdate, &err);
-      if (!entry && hard && AwaitsServer(cid, isUpdate)) {
-        lock.Unlock();
-        pause(tries, hard);
-        continue;
-      }
+      if (!entry && hard && AwaitsServer(cid, isUpdate)) return {.err = EINPROGRESS};
       if (!entry) {
         TRACE(Cidcache, INFO, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
               cid);
@@ -240,7 +245,7 @@ ServerChoice CidCache::GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMou
           return {.err = err};
       }
     } else if (tries > 0) {  // first, the ZUVE may know that servers are back
-      pause(tries, hard);
+      PauseWithoutServer(cid, tries, hard);
     }
   }
 }

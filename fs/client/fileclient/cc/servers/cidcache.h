@@ -92,7 +92,10 @@ class CidCache {
   // The binding for one request. For a snapshot's container, it is that of the read-write
   // container. Blocks.
   ServerChoice GetBinding(uint32_t cid, bool isUpdate, bool forceSoftMount = false);
-  // The same without waiting: err is EINPROGRESS when GetBinding would have to ask the ZUVE or
+  // The same, but err is EINPROGRESS when the ZUVE knows no server yet, and a hard mount has to ask
+  // again later. For callers that can wait without a thread: hundreds of containers may be so.
+  ServerChoice AskForBinding(uint32_t cid, bool isUpdate, bool forceSoftMount = false);
+  // Without waiting: err is EINPROGRESS when GetBinding would have to ask the ZUVE or
   // report a server. For scheduler queues, which then call GetBinding on a worker.
   ServerChoice TryGetBinding(uint32_t cid, bool isUpdate);
   // The container's master as far as it is known, even if it is marked down; 0: unknown. Never

@@ -61,6 +61,7 @@ class FileServerCall : public ServerSteps<FileServerCall> {
   int Prepare();
   void Prepared(int err);
   void FindServer(int);
+  void AskAgain(int);
   void Send(int);
   void Answered(int rpcError);
   void Judge(int rpcError);
@@ -71,6 +72,7 @@ class FileServerCall : public ServerSteps<FileServerCall> {
   // kStep gets the result of `ask`, which may wait for the ZUVE.
   template <void (FileServerCall::*kStep)(int err)>
   void DoAskZuve(ServerIdx failed, int (FileServerCall::*ask)());
+  int AskForAll(int (FileServerCall::*ask)());
   template <void (FileServerCall::*kStep)(int err)>
   void TakeAnswer(int err);
 
@@ -92,6 +94,7 @@ class FileServerCall : public ServerSteps<FileServerCall> {
 
   Tries tries_;
   bool needsMaster_ = false;  // no other copy can be used
+  int pauses_ = 0;            // while the container had no server
 
   // For this try.
   ServerChoice server_;
@@ -100,6 +103,7 @@ class FileServerCall : public ServerSteps<FileServerCall> {
   int64_t sentNs_ = 0;  // see RequestTrace
   ServerReply outcome_;
   Verdict verdict_;
+  ZuveQuestion question_ = {};
   std::shared_ptr<ZuveAnswer> answer_;
 };
 
@@ -131,6 +135,7 @@ int FileServerCall::Prepare() {
 void FileServerCall::Prepared(int err) {
   if (err) return Post<&FileServerCall::Done>(err);
   SetSoft(soft() || route_.IsSoft());
+  pauses_ = 0;
   tries_ = {.hard = !soft() && client().mountMode().IsHard()};
   needsMaster_ = route_.isUpdate || route_.masterFirst;
   FindServer(0);
@@ -151,7 +156,15 @@ void FileServerCall::FindServer(int) {
   DoAskZuve<&FileServerCall::Send>(0, &FileServerCall::AskForServer);
 }
 
+// Without a thread meanwhile. The question stays this call's, and the others go on waiting.
+void FileServerCall::AskAgain(int) {
+  DoAsk<&FileServerCall::Send>([this] { return AskForAll(&FileServerCall::AskForServer); });
+}
+
 void FileServerCall::Send(int) {
+  if (server_.err == EINPROGRESS) {
+    return DoPause<&FileServerCall::AskAgain>(1000 * ServerlessBackoffSecs(pauses_++, true));
+  }
   if (!server_) {
     verdict_ = NoServer();
     return Post<&FileServerCall::GoOn>();
@@ -199,32 +212,35 @@ void FileServerCall::Done(int err) { Complete(op_ ? op_->Finish(client(), err) :
 template <void (FileServerCall::*kStep)(int err)>
 void FileServerCall::DoAskZuve(ServerIdx failed, int (FileServerCall::*ask)()) {
   if (waits()) return DoAsk<kStep>([this, ask] { return (this->*ask)(); });
-  const ZuveQuestion question = {.client = &client(),
-                                 .cid = route_.fid.cid,
-                                 .failed = failed,
-                                 .replica = route_.replica,
-                                 .isUpdate = route_.isUpdate,
-                                 .needsMaster = needsMaster_,
-                                 .soft = soft(),
-                                 .forceSoftMount = route_.forceSoftMount,
-                                 .hard = tries_.hard};
+  question_ = {.client = &client(),
+               .cid = route_.fid.cid,
+               .failed = failed,
+               .replica = route_.replica,
+               .isUpdate = route_.isUpdate,
+               .needsMaster = needsMaster_,
+               .soft = soft(),
+               .forceSoftMount = route_.forceSoftMount,
+               .hard = tries_.hard};
   MutexLock lock(questionsMtx);
-  const auto [place, isFirst] = Questions().try_emplace(question);
+  const auto [place, isFirst] = Questions().try_emplace(question_);
   if (isFirst) place->second = std::make_shared<ZuveAnswer>();
   answer_ = place->second;
   if (!isFirst) {
     return DoWaitIn<&FileServerCall::TakeAnswer<kStep>>(&answer_->given, questionsMtx);
   }
   lock.Unlock();
-  DoAsk<kStep>([this, ask, question] {
-    const int result = (this->*ask)();
-    answer_->server = server_;
-    answer_->needsMaster = needsMaster_;
-    MutexLock lock(questionsMtx);
-    Questions().erase(question);
-    answer_->given.WakeAll(result);
-    return result;
-  });
+  DoAsk<kStep>([this, ask] { return AskForAll(ask); });
+}
+
+int FileServerCall::AskForAll(int (FileServerCall::*ask)()) {
+  const int result = (this->*ask)();
+  if (server_.err == EINPROGRESS) return result;  // no answer yet: see Send
+  answer_->server = server_;
+  answer_->needsMaster = needsMaster_;
+  MutexLock lock(questionsMtx);
+  Questions().erase(question_);
+  answer_->given.WakeAll(result);
+  return result;
 }
 
 template <void (FileServerCall::*kStep)(int err)>
@@ -246,18 +262,19 @@ bool FileServerCall::IsServedByAny() {
 int FileServerCall::AskForServer() {
   CidCache& cidCache = client().cidCache();
   const uint32_t cid = route_.fid.cid;
+  const auto find = waits() ? &CidCache::GetBinding : &CidCache::AskForBinding;
   if (route_.replica >= 0) {
     server_ = cidCache.GetReplica(cid, route_.replica);
     return 0;
   }
   if (needsMaster_ && !route_.isUpdate) {
     // Any server will do, because the container's location tells what kind it is.
-    server_ = cidCache.GetBinding(cid, false, route_.forceSoftMount);
+    server_ = (cidCache.*find)(cid, false, route_.forceSoftMount);
     if (!server_) return 0;
     needsMaster_ = !IsServedByAny();
     if (!needsMaster_) return 0;
   }
-  server_ = cidCache.GetBinding(cid, needsMaster_, route_.forceSoftMount);
+  server_ = (cidCache.*find)(cid, needsMaster_, route_.forceSoftMount);
   return 0;
 }
 

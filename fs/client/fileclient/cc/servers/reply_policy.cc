@@ -152,7 +152,9 @@ Verdict JudgeReport(const ServerReply& reply, int reportResult, bool hasNewMaste
   switch (reportResult) {
     case 0:  // there is a new master, or soon will be
       if (!CountTry(tries, kStay)) return Done(EAGAIN);
-      return Again(EAGAIN, hasNewMaster ? Delay() : kRandomDelay);
+      // Otherwise servers that refuse in turns would be asked without a pause.
+      if (hasNewMaster && tries->count < kHardTries - 1) return Again(EAGAIN);
+      return Again(EAGAIN, kRandomDelay);
     case EAGAIN:
       if (!CountTry(tries, kStay)) return Done(EAGAIN);
       return Again(EAGAIN, Seconds(ZuveBackoffSecs(tries->count, tries->hard)));
