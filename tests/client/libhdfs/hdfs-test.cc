@@ -378,6 +378,7 @@ TEST_F(HdfsTest, NoByteIsLostWhileMastersChange) {
                         .times = -1,
                         .body = report.SerializeAsString()});
       cluster_->Stop(master);
+      cluster_->Stop("fs1");  // either may be a master by now
     } else {
       awaited = zuve::ContainerOnFileServerFailProc;
       cluster_->Inject(
@@ -396,6 +397,7 @@ TEST_F(HdfsTest, NoByteIsLostWhileMastersChange) {
       EXPECT_TRUE(cluster_->AwaitRequests(8, ZuveProgramId, awaited));
       cluster_->Heal();
       cluster_->Order("elections 1");
+      if (what == "a restart") cluster_->Start("fs1");
     }
     for (std::thread& writer : writers) writer.join();
     EXPECT_EQ(stored, kFiles);
