@@ -107,6 +107,24 @@ class SilentServerTest : public HostTest {
     EXPECT_LT(done->count(), count);
   }
 
+  // Starts to open files there, and closes them once the server is back.
+  static void OpenWhileSilent(const std::function<std::string(int i)>& path) {
+    std::vector<uint64_t> handles(kCalls);
+    Completion opened, closed;
+    Silence();
+    Start(
+        kCalls,
+        [&](int i, Completion* c) {
+          files.fileOpen(fs_, path(i).c_str(), O_CREAT | O_RDWR, 0644,
+                         &handles[static_cast<size_t>(i)], &Completion::Run, c);
+        },
+        &opened);
+    cluster_->Heal();
+    EXPECT_EQ(opened.Wait(kCalls), 0);
+    for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
+    EXPECT_EQ(closed.Wait(kCalls), 0);
+  }
+
   static inline hdfs_internal* mount_ = nullptr;
   static inline Dir silent_, other_;
 };
@@ -164,21 +182,7 @@ TEST_F(SilentServerTest, WritesBehind) {
 }
 
 TEST_F(SilentServerTest, OpensOfTheGateway) {
-  std::vector<uint64_t> handles(kCalls);
-  Completion done, closed;
-  Silence();
-  Start(
-      kCalls,
-      [&](int i, Completion* c) {
-        files.fileOpen(fs_, (silent_.path + "/opened" + std::to_string(i)).c_str(),
-                       O_CREAT | O_RDWR, 0644, &handles[static_cast<size_t>(i)], &Completion::Run,
-                       c);
-      },
-      &done);
-  cluster_->Heal();
-  EXPECT_EQ(done.Wait(kCalls), 0);
-  for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
-  EXPECT_EQ(closed.Wait(kCalls), 0);
+  OpenWhileSilent([&](int i) { return silent_.path + "/opened" + std::to_string(i); });
 }
 
 // With data that the server hasn't got yet: flushes, reads, and closes.
@@ -406,21 +410,8 @@ TEST_F(SilentServerTest, OpensInManyContainers) {
   }
   cluster_->Order("spread 0");
   ASSERT_GT(dirs.size(), 20u);
-  std::vector<uint64_t> handles(kCalls);
-  Completion done, closed;
-  Silence();
-  Start(
-      kCalls,
-      [&](int i, Completion* c) {
-        const auto n = static_cast<size_t>(i);
-        files.fileOpen(fs_, (dirs[n % dirs.size()] + std::to_string(i)).c_str(), O_CREAT | O_RDWR,
-                       0644, &handles[n], &Completion::Run, c);
-      },
-      &done);
-  cluster_->Heal();
-  EXPECT_EQ(done.Wait(kCalls), 0);
-  for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
-  EXPECT_EQ(closed.Wait(kCalls), 0);
+  OpenWhileSilent(
+      [&](int i) { return dirs[static_cast<size_t>(i) % dirs.size()] + std::to_string(i); });
 }
 
 }  // namespace
