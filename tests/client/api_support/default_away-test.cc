@@ -14,6 +14,7 @@
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
+#include "tests/support/tempdir.h"
 
 // Stands in for the C library's: DNS knows no clusters.
 extern "C" int res_nsearch(res_state, const char*, int, int, unsigned char*, int) { return -1; }
@@ -25,7 +26,10 @@ TEST(DefaultAway, OthersAreFound) {
   test::LocalCluster home;
   const test::LocalCluster listed({"--name=listed"});
   test::LocalCluster grouped({"--name=grouped"});
+  test::LocalCluster secure({"--secure", "--name=secure"});
   setenv("VEXA_HOME", home.home().c_str(), 1);
+  setenv("VEXA_KEYFILE_KEY", test::ReadFile(secure.home() + "/conf/keyfilekey").c_str(), 1);
+  setenv("VEXA_TICKETFILE_LOCATION", (secure.home() + "/ticket").c_str(), 1);
   int err = 0;
   VexClient* const usual = connectCluster("local", {}, &err);
   ASSERT_NE(usual, nullptr) << err;
@@ -39,6 +43,19 @@ TEST(DefaultAway, OthersAreFound) {
 
   EXPECT_EQ(connectCluster("unknown", 0, {}, &err), nullptr);
   EXPECT_EQ(err, EAGAIN);
+  EXPECT_EQ(connectWithOptions({.clusterName = "without servers"}, &err), nullptr);
+  EXPECT_EQ(err, EAGAIN);
+
+  // The ticket is for the cluster's name. Connecting by address fails, but doesn't spoil that.
+  for (const char* const server : {"zuve0", "zuve1", "zuve2"}) {
+    EXPECT_EQ(connectCluster("127.0.0.1", secure.Port(server), {}, &err), nullptr);
+    EXPECT_EQ(err, EAGAIN);
+  }
+  home.Introduce(secure);
+  client = connectCluster("secure", 0, {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  ReleaseClient(client, WhenUnused::kPurge);
+
   const uint16_t port = grouped.Port("zuve0");
   const std::string address = "127.0.0.1:" + std::to_string(port);
   std::ofstream(home.home() + "/conf/vexa-clusters.conf", std::ios::app)
@@ -65,6 +82,9 @@ TEST(DefaultAway, OthersAreFound) {
   }));
   EXPECT_TRUE(
       test::Eventually([&] { return !connectCluster("unknown", 0, {}, &err) && err == ENOENT; }));
+
+  EXPECT_EQ(connectCluster("localhost", secure.Port("zuve0"), {}, &err), nullptr);
+  EXPECT_EQ(err, ErrNoTicket) << "listed as 127.0.0.1";
 
   // Without a ticket, nobody can tell either.
   home.Heal(answer);

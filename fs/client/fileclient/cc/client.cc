@@ -26,6 +26,7 @@
 #include "fs/client/fileclient/cc/users/uid_cache.h"
 #include "fs/client/fileclient/cc/users/user_info.h"
 #include "fs/common/clock.h"
+#include "fs/common/errors.h"
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
@@ -130,6 +131,16 @@ int VexClient::FindClusterRoot() {
                                    .numRpcThreads = RpcThr::numRpcThrServers()};
   cidCache_->Init(bindings);
   const bool rootIsGiven = options_.rootCidServer != nullptr;
+  // Connections keep the cluster's name. If that is only an address, for which there is no ticket,
+  // they would fail clients that know the right name later.
+  if (securityEnabled_ && !rootIsGiven && !options_.zuves.empty() &&
+      SecurityHelper::CheckTicketPresence(clusterName().c_str(), keyForZuve_) != 0) {
+    TRACE(Client, ERROR,
+          "RPC to ZUVE failed since there is no ticket to reach ZUVE. Use vexalogin to obtain a "
+          "ticket and retry. Cluster %s",
+          clusterName().c_str());
+    return ErrNoTicket;
+  }
   if (!rootIsGiven || !options_.zuves.empty()) {
     if (const int err = zuve_->Init(options_.zuves, keyForZuve_)) return err;
   }

@@ -124,7 +124,9 @@ VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& ar
   const ClusterConfEntry* cluster = FindOrLearn(host, &notAsked, lookup);
   if (!cluster && port != 0) cluster = ccp.load()->AddCluster(host, port, notAsked != 0);
   VexClient* const client = Connect(cluster, args, err);
-  if (!cluster && notAsked) *err = notAsked;
+  // There may be a ticket under the name that nobody could tell.
+  const bool isUnknown = !cluster || (cluster->isProvisional && *err == ErrNoTicket);
+  if (isUnknown && notAsked) *err = notAsked;
   return client;
 }
 
