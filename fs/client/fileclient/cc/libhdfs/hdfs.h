@@ -93,14 +93,14 @@ struct hdfsReadStatistics {
 /* ---- Connections ------------------------------------------------------------------------------
  *
  * All connections of a process to one cluster share their caches. Each call below returns a handle,
- * which hdfsDisconnect releases, or NULL: ENOENT for an unknown cluster, EAGAIN if that can't be
- * told at the moment. `host` is a ZUVE server of the cluster, or with port 0 the cluster's name;
- * "default" stands for the first cluster of the cluster list. Acting as another user needs
- * impersonation rights. A process that never had them does everything as its own user. One that has
- * or had them, but lacks them on this cluster, gets EACCES. So do calls on secure clusters with a
- * handle for another user from before it got them. On clusters without security, such a
- * process acts as the other user all the same, unless VEXA_IMPERSONATION_ENABLED is set and this
- * machine doesn't list the process's user. */
+ * which hdfsDisconnect releases, or NULL: ENOENT for an unknown cluster, EAGAIN while the default
+ * cluster can't be asked about it or has host names that can't be looked up. `host` is a ZUVE
+ * server of the cluster, or with port 0 the cluster's name; "default" stands for the first cluster
+ * of the cluster list. Acting as another user needs impersonation rights. A process that never had
+ * them does everything as its own user. One that has or had them, but lacks them on this cluster,
+ * gets EACCES. So do calls on secure clusters with a handle for another user from before it got
+ * them. On clusters without security, such a process acts as the other user all the same, unless
+ * VEXA_IMPERSONATION_ENABLED is set and this machine doesn't list the process's user. */
 
 hdfsFS hdfsConnect(const char* host, tPort port);
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);
