@@ -60,7 +60,6 @@ struct Delay {
   int64_t ms = 0;
   int64_t randomMs = 0;  // up to this much more
 
-  bool IsZero() const { return ms == 0 && randomMs == 0; }
   int64_t Draw() const;
 };
 constexpr Delay kRandomDelay{100, 400};
