@@ -5,11 +5,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <future>
 #include <map>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -228,6 +231,38 @@ class TableApiTest : public test::ClientTest {
     cluster_->Inject({.program = fs::DBServerProgramId,
                       .procedure = procedure,
                       .body = reply.SerializeAsString()});
+  }
+  // Gives each row a tablet in a container of its own: the last one on the second server, the
+  // others on the first. Returns the table.
+  fs::InodeRef Spread(const std::vector<string>& rows) {
+    int err = 0;
+    fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+    EXPECT_TRUE(table);
+    if (!table) return table;
+    for (size_t i = 1; i < rows.size(); ++i) cluster_->Order("split " + table_ + " " + rows[i]);
+    fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
+    std::set<uint32_t> cids;
+    for (const string& row : rows) {
+      fs::TabletRef tablet;
+      EXPECT_EQ(tablets.GetTabletEntry(row, &tablet), 0);
+      while (!cids.insert(tablet->fid_.cid).second) {
+        cluster_->Order("move " + table_ + " " + row);
+        tablets.InvalidateTabletEntry(*tablet);
+        EXPECT_EQ(tablets.GetTabletEntry(row, &tablet), 0);
+      }
+      cluster_->Order("place " + std::to_string(tablet->fid_.cid) +
+                      (row == rows.back() ? " fs1 fs0" : " fs0 fs1"));
+      client_->cidCache().RemoveEntryForCid(tablet->fid_.cid);
+    }
+    return table;
+  }
+  // Gets on the second server wait for Heal.
+  static int Silence() {
+    return cluster_->Inject({.server = "fs1",
+                             .program = fs::DBServerProgramId,
+                             .procedure = fs::GetProc,
+                             .times = -1,
+                             .holdMs = 600'000});
   }
   // From now on, the cluster doesn't know who has the row's tablet.
   void LoseServers(hb_client_t client) {
@@ -614,24 +649,11 @@ TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
 TEST_F(TableApiTest, RequestsForASilentServerLeaveThreadsToOthers) {
   const string key = "z";
   hb_client_t client = Client();
-  int err = 0;
-  const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+  const fs::InodeRef table = Spread({"a", key});
   ASSERT_TRUE(table);
-  fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
-  cluster_->Order("split " + table_ + " k");
-  for (const auto& [row, servers] : {std::pair("a", " fs0 fs1"), std::pair("z", " fs1 fs0")}) {
-    fs::TabletRef tablet;
-    ASSERT_EQ(tablets.GetTabletEntry(string(row), &tablet), 0);
-    cluster_->Order("place " + std::to_string(tablet->fid_.cid) + servers);
-    client_->cidCache().RemoveEntryForCid(tablet->fid_.cid);
-  }
   for (const bool isKnown : {true, false}) {
-    if (!isKnown) tablets.ClearTabletCache();
-    cluster_->Inject({.server = "fs1",
-                      .program = fs::DBServerProgramId,
-                      .procedure = fs::GetProc,
-                      .times = -1,
-                      .holdMs = 60'000});
+    if (!isKnown) fs::Table::Of(*table).tablets().ClearTabletCache();
+    Silence();
     constexpr int kGets = 30;
     std::atomic<int> ended{0};
     for (int i = 0; i < kGets; ++i) {
@@ -650,6 +672,84 @@ TEST_F(TableApiTest, RequestsForASilentServerLeaveThreadsToOthers) {
     EXPECT_EQ(ended, 0);
     cluster_->Heal();
     EXPECT_TRUE(test::Eventually([&] { return ended == kGets; }));
+  }
+  Destroy(client);
+}
+
+// Of their rows, those on the silent server are read first. Whatever comes of the others, a request
+// that is sent again reads all anew.
+TEST_F(TableApiTest, MultiGetsForASilentServerLeaveThreadsToOthers) {
+  class MultiGet {
+   public:
+    MultiGet(const string& table, std::vector<string> keys) : keys_(std::move(keys)) {
+      std::vector<const byte_t*> bytes;
+      for (const string& key : keys_) bytes.push_back(Bytes(key));
+      const std::vector<size_t> lengths(keys_.size(), 1);
+      EXPECT_EQ(hb_multiget_create(bytes.data(), lengths.data(), keys_.size(), &get_), 0);
+      EXPECT_EQ(hb_multiget_set_table(get_, table.data(), table.size()), 0);
+    }
+    ~MultiGet() { hb_multiget_destroy(get_); }
+    void Send(hb_client_t client) {
+      values_ = {};
+      const auto cb = [](int32_t err, hb_client_t, hb_multiget_t, hb_result_t* rows, void* self) {
+        auto* const get = static_cast<MultiGet*>(self);
+        string values = err ? std::to_string(err) : "";
+        for (size_t i = 0; !err && i < get->keys_.size(); ++i) {
+          values += Value(rows[i]);
+          hb_result_destroy(rows[i]);
+        }
+        get->values_.set_value(values);
+      };
+      EXPECT_EQ(hb_multiget_send(client, get_, cb, this), 0);
+    }
+    string Await() { return values_.get_future().get(); }
+
+   private:
+    const std::vector<string> keys_;
+    hb_multiget_t get_ = nullptr;
+    std::promise<string> values_;
+  };
+
+  constexpr int kGets = 100;
+  hb_client_t client = Client();
+  ASSERT_TRUE(Spread({"a", "h", "z"}));
+  MultiGet healthy(table_, {"h", "a"}), first(table_, {"z", "z"});
+  std::deque<MultiGet> silent;
+  for (int i = 0; i < kGets; ++i) silent.emplace_back(table_, std::vector<string>{"h", "z", "a"});
+  fs::clk::TestTime time;
+  for (const bool isRefused : {true, false}) {
+    std::atomic<int> ended{0}, failed{0};
+    for (const char* key : {"a", "h", "z"}) {
+      Put(client, new Change{key, key + string(isRefused ? "1" : "2"), &ended, &failed});
+    }
+    Flush(client);
+    time.Advance(1);  // the server answers nothing from now on
+    const int fault = Silence();
+    cluster_->Log();
+    first.Send(client);
+    ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::GetProc));
+    time.Advance(1200);
+    for (MultiGet& get : silent) {
+      get.Send(client);
+      healthy.Send(client);
+      EXPECT_EQ(healthy.Await(), isRefused ? "h1a1" : "h2a2");
+    }
+    const std::vector<test::Request> sent = cluster_->Requests(fs::DBServerProgramId, fs::GetProc);
+    EXPECT_LT(std::count_if(sent.begin(), sent.end(), [](auto& r) { return r.server == "fs1"; }),
+              kGets / 2);
+    if (isRefused) {
+      cluster_->Inject({.server = "fs0",
+                        .program = fs::DBServerProgramId,
+                        .procedure = fs::GetProc,
+                        .times = -1,
+                        .status = EACCES});
+    }
+    cluster_->Heal(fault);
+    EXPECT_EQ(first.Await(), isRefused ? "z1z1" : "z2z2");
+    for (MultiGet& get : silent) {
+      EXPECT_EQ(get.Await(), isRefused ? std::to_string(EACCES) : "h2z2a2");
+    }
+    cluster_->Heal();
   }
   Destroy(client);
 }

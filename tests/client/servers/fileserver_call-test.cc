@@ -244,6 +244,39 @@ TEST_F(FileServerCallTest, AnAnswerMayTakeTooLong) {
   }
 }
 
+// However many requests are under way, and whatever the answer is.
+TEST_F(FileServerCallTest, KnowsWhichServersAreSilent) {
+  clk::TestTime time;
+  CidCache& cidCache = client_->cidCache();
+  const Fid root = client_->GetRootFid();
+  const auto isSilent = [&] { return cidCache.HasSilentMaster(root.cid); };
+  const auto ask = [&](AttrOp* op, AsyncCall* call) {
+    cluster_->Log();
+    op->Start(*client_, &AsyncCall::Finished, call);
+    EXPECT_FALSE(isSilent());
+    EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, 0));
+  };
+  for (const int status : {0, ENOENT}) {
+    AttrOp first(root, true), second(root, true), third(root, true);
+    EXPECT_EQ(third.Wait(*client_), 0);
+    time.Advance(1);
+    AsyncCall calls[] = {{*client_, &first, 0}, {*client_, &second, 0}};
+    const int fault = cluster_->Inject(
+        {.program = FileServerProgramId, .times = 2, .status = status, .delayMs = 60'000});
+    ask(&first, &calls[0]);
+    time.Advance(600);
+    ask(&second, &calls[1]);
+    time.Advance(600);
+    EXPECT_TRUE(isSilent());
+    cluster_->Inject({.program = FileServerProgramId, .status = status});
+    EXPECT_EQ(third.Wait(*client_), status);
+    time.Advance(2000);
+    EXPECT_FALSE(isSilent());
+    cluster_->Heal(fault);
+    for (AsyncCall& call : calls) EXPECT_EQ(call.done.Wait(), status);
+  }
+}
+
 // Reads that ask the master first take any copy of a mirror, which has no master.
 TEST_F(FileServerCallTest, MirrorsNeedNoMaster) {
   const Fid root = client_->GetRootFid();

@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <deque>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/api_support/table_errors.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
 #include "fs/common/trace.h"
@@ -30,11 +33,13 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
 
  private:
   int PrepareColumns() override;
+  uint32_t NextContainer() const;
   bool Enqueue(bool failIfQueueFull);
   int Read(std::vector<hb_result_t>* results);
   void Complete(int err, std::vector<hb_result_t>* results);
 
   VexaDBClientHandle* vdbClient_ = nullptr;
+  uint32_t cid_ = 0;               // only its rows are read next; 0: all that are left
   hb_get_cb getSendCb_ = nullptr;  // one of the two is null
   hb_multiget_cb multiGetSendCb_ = nullptr;
   void* userContext_ = nullptr;
@@ -61,18 +66,34 @@ void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multige
   if (err) Complete(err, nullptr);
 }
 
+// The container that has all rows that are left, or the first one whose server is silent. Its rows
+// wait alone, in its own lane: requests for several containers share theirs, and would hold each
+// other up. 0: several containers whose servers answer.
+uint32_t VexaDBGetHandle::NextContainer() const {
+  CidCache& places = vdbClient_->vdbConn->vexClient->cidCache();
+  TabletRef tablet;
+  uint32_t cid = UINT32_MAX;  // none yet
+  int changes = 0;
+  for (const VexaCGet& row : rows) {
+    if (row.result) continue;
+    const uint32_t last = std::exchange(cid, ContainerOf(row.rowKey, &tablet));
+    if (cid == last) continue;
+    if (places.HasSilentMaster(cid)) return cid;
+    ++changes;
+  }
+  return changes == 1 ? cid : 0;
+}
+
 bool VexaDBGetHandle::Enqueue(bool failIfQueueFull) {
   if (rows.size() == 1) return EnqueueForRow(*vdbClient_, rows[0].rowKey, failIfQueueFull);
-  const uint32_t first = ContainerOf(rows[0].rowKey);
-  const bool areTogether = std::all_of(rows.begin(), rows.end(), [&](const VexaCGet& row) {
-    return ContainerOf(row.rowKey) == first;
-  });
-  return VexaThreadPool::EnqueueHandle(
-      this, failIfQueueFull, {vdbClient_->vdbConn->vexClient.get(), areTogether ? first : 0});
+  cid_ = NextContainer();
+  return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,
+                                       {vdbClient_->vdbConn->vexClient.get(), cid_});
 }
 
 int VexaDBGetHandle::PrepareColumns() {
   for (VexaCGet& row : rows) {
+    row.result.reset();  // of an earlier send, or of a table that is stale
     if (const int err = populate_family_ids(vdbInode_->inode.get(), &row.rc)) return err;
   }
   return 0;
@@ -83,7 +104,16 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
   if (user.err()) return user.err();
   std::vector<ApiCommonGet*> gets;
   gets.reserve(rows.size());
-  for (VexaCGet& row : rows) gets.push_back(&row);
+  TabletRef tablet;
+  bool hasMore = false;
+  for (VexaCGet& row : rows) {
+    if (row.result) continue;
+    if (cid_ == 0 || ContainerOf(row.rowKey, &tablet) == cid_) {
+      gets.push_back(&row);
+    } else {
+      hasMore = true;
+    }
+  }
   bool isOfRow = false;
   if (const int err = apiCommonGet(gets, vdbInode_->inode.get(), {}, &isOfRow)) {
     const int told = TellGetError(err, isOfRow);
@@ -91,6 +121,7 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
           vdbInode_->path.c_str(), STRERROR(err), told);
     return told;
   }
+  if (hasMore) return 0;
   results->resize(rows.size());
   for (size_t i = 0; i < rows.size(); ++i) {
     VexaCGet& row = rows[i];
@@ -104,8 +135,15 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
 
 void VexaDBGetHandle::doWork() {
   if (GoesToTablet(*vdbClient_, rows[0].rowKey)) return;
+  if (rows.size() > 1 && cid_ == 0 && (cid_ = NextContainer())) {
+    return VexaThreadPool::MoveHandle(this, {vdbClient_->vdbConn->vexClient.get(), cid_});
+  }
   std::vector<hb_result_t> results;
   int err = Read(&results);
+  if (!err && results.empty()) {  // there are rows in other containers
+    Enqueue(false);
+    return;
+  }
   const bool isRepeated = MustReadAgain(*vdbClient_, &err);
   if (isRepeated || err) DestroyResults(&results);
   if (isRepeated) {

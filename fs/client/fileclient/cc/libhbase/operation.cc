@@ -71,14 +71,15 @@ bool VexaDBOpHandle::MustReadAgain(const VexaDBClientHandle& client, int* err) {
   return *err == 0;
 }
 
-uint32_t VexaDBOpHandle::ContainerOf(const StringRef& key) const {
-  const TabletRef tablet = Table::Of(*vdbInode_->inode).tablets().Find(key);
-  return tablet ? tablet->fid_.cid : 0;
+uint32_t VexaDBOpHandle::ContainerOf(const StringRef& key, TabletRef* last) const {
+  if (!*last || !(*last)->Holds(key)) *last = Table::Of(*vdbInode_->inode).tablets().Find(key);
+  return *last ? (*last)->fid_.cid : 0;
 }
 
 bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const StringRef& key,
                                    bool failIfQueueFull) {
-  uint32_t cid = ContainerOf(key);
+  TabletRef tablet;
+  uint32_t cid = ContainerOf(key, &tablet);
   mustFindTablet_ = cid == 0;
   if (mustFindTablet_) cid = vdbInode_->inode->primaryFid().cid;
   return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/libhbase/handles.h"
+#include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
 #include "fs/common/calltrace.h"
 
 namespace vexa::fs {
@@ -55,8 +56,9 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // The same for reads, even for those that succeeded: if a column family was replaced by another
   // one of its name, they have found nothing.
   bool MustReadAgain(const VexaDBClientHandle& client, int* err);
-  // The container that has the row, as far as its tablet is known; 0: it isn't.
-  uint32_t ContainerOf(const fs::StringRef& key) const;
+  // The container that has the row, as far as its tablet is known; 0: it isn't. `last` is the last
+  // row's tablet, which may have this row, too.
+  uint32_t ContainerOf(const fs::StringRef& key, fs::TabletRef* last) const;
   // Queues the request for the pool, after those for the same container. False: too many wait.
   bool EnqueueForRow(const VexaDBClientHandle& client, const fs::StringRef& key,
                      bool failIfQueueFull);

@@ -114,6 +114,14 @@ class CidCache {
     return &servers_[serverId].bindings;
   }
   bool IsServerAlive(ServerIdx serverId);
+  // The engine tells of each request, and of each answer, whatever its status.
+  void ServerAsked(ServerIdx serverId) { servers_[serverId].Asked(); }
+  void ServerAnswered(ServerIdx serverId) { servers_[serverId].Answered(); }
+  // See FServer::IsSilent. False while the master is unknown.
+  bool HasSilentMaster(uint32_t cid) {
+    const ServerIdx master = MasterOf(cid);
+    return master && servers_[master].IsSilent();
+  }
 
   // ---- What was learned about a server or container
 

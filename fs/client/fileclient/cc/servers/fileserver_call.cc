@@ -175,11 +175,13 @@ void FileServerCall::Send(int) {
   const RpcCall message = Message();
   sentNs_ = Trace().Sent(server_.binding);
   ClientStatsRpcStart(route_.progId, procId_);
+  client().cidCache().ServerAsked(server_.serverId);
   DoSend<&FileServerCall::Answered>(server_.binding, message);
 }
 
 void FileServerCall::Answered(int rpcError) {
   ClientStatsRpcEnd(route_.progId, procId_);
+  if (!rpcError) client().cidCache().ServerAnswered(server_.serverId);
   Judge(rpcError);
 }
 
