@@ -10,6 +10,9 @@
 
 namespace vexa::fs {
 
+// Stands for the servers of jobs that need several containers.
+constexpr int kSeveral = -1;
+
 static bool GivesUp(const VexClient& client) {
   return client.closeInProgress() || !client.mountMode().IsHard();
 }
@@ -32,7 +35,6 @@ void Lanes::Limit(int ofContainer, int atOnce) {
 }
 
 Lanes::Place Lanes::Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job) {
-  constexpr int kSeveral = -1;
   const ContainerKey key(client, cid);
   if (!client) return EnterAt(0, key, job);
   if (cid == 0) return EnterAt(kSeveral, key, job);
@@ -96,7 +98,10 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
 
 bool Lanes::HasRoom(const Server& server, const Container& container) const {
   const int64_t quietMs = clk::MonoMs() - server.changedMs;
-  return RoomAtServer(limits_, server.running, server.begun, quietMs, container.running == 0) > 0;
+  LaneLimits limits = limits_;
+  // A table whose put buffers are full keeps eight places, and others mustn't wait for it.
+  if (server.key.second == kSeveral) limits.atOnce = std::max(limits.atOnce, 64);
+  return RoomAtServer(limits, server.running, server.begun, quietMs, container.running == 0) > 0;
 }
 
 void Lanes::AddReady(Container* container, Server* server) {
