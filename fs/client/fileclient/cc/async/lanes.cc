@@ -83,7 +83,10 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
   if (container.waiting.Empty() && container.running < container.most) {
     Server& at = servers_[container.server];
     at.key = container.server;
-    if (at.ready.Empty() && HasRoom(at, container)) return Take(&container, &at);
+    // Without a running job, it goes before those that have some, but not before its like.
+    const Container* const first = at.ready.Front();
+    const bool isNext = !first || (container.running == 0 && first->running > 0);
+    if (isNext && HasRoom(at, container)) return Take(&container, &at);
     AddReady(&container, &at);
   }
   HasToWait(job);
@@ -131,7 +134,10 @@ GlobalDispatchWA* Lanes::Leave(Place* place) {
     --server->running;
     server->begun = server->called;
     server->changedMs = clk::MonoMs();
-    if (!container->waiting.Empty() && !container->link.linked()) {  // it was full
+    // It may begin again, or sooner than its place in `ready` says.
+    const bool wasFull = !container->link.linked();
+    if (!container->waiting.Empty() && (wasFull || container->running == 0)) {
+      decltype(server->ready)::Unlink(container);
       Server& other = servers_[container->server];
       other.key = container->server;
       AddReady(container, &other);
