@@ -219,6 +219,37 @@ TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
   busy.Await(&Gate::freed, 2 * kMost);
 }
 
+// Each of its flushes takes longer than a flusher may be missed.
+TEST_F(WriteQueueLanes, ASlowServerLeavesFlushersToOthers) {
+  struct SlowBuffer : TestBuffer {
+    using TestBuffer::TestBuffer;
+    int FlushWrite(JniEnvSlot env) override {
+      usleep(150'000);
+      return TestBuffer::FlushWrite(env);
+    }
+  };
+  constexpr uint32_t kFirst = 920'000, kSlow = 300;
+  Server server;
+  server.add_ips()->set_host(0x7F000001);
+  for (uint32_t i = 0; i <= kSlow; ++i) {
+    server.mutable_ips(0)->set_port(i < kSlow ? 4 : 5);
+    client_->cidCache().AddEntryForCid(kFirst + i, server);
+  }
+  Gate slow, other;
+  slow.Open();
+  other.Open();
+  for (uint32_t i = 0; i < kSlow; ++i) {
+    g_WriteQueue.Enq(new SlowBuffer(&slow, {client_, kFirst + i}));
+  }
+  g_WriteQueue.Enq(new TestBuffer(&other, {client_, kFirst + kSlow}));
+  other.Await(&Gate::freed, 1);
+  {
+    MutexLock lock(slow.mtx);
+    EXPECT_LT(slow.freed, static_cast<int>(kSlow / 2));
+  }
+  slow.Await(&Gate::freed, kSlow);
+}
+
 // Thousands of files may wait for absent servers.
 TEST_F(WriteQueueLanes, FilesOfAnAbsentServerKeepFewBuffers) {
   constexpr uint32_t kStep = 128 << 10, kMost = 20;  // a buffer takes no more than that at once

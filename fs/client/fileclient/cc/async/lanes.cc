@@ -121,7 +121,10 @@ Lanes::Place Lanes::Take(Container* container, Server* server) {
   ++server->begun;
   ++server->called;
   server->changedMs = clk::MonoMs();
-  return {container, server};
+  // Jobs that hang never end, so they don't make a server slow whose others are quick.
+  const bool isSlow =
+      server->running > limits_.ofContainer && server->changedMs - server->slowMs < 1000;
+  return {container, server, server->changedMs, isSlow};
 }
 
 GlobalDispatchWA* Lanes::Leave(Place* place) {
@@ -134,6 +137,7 @@ GlobalDispatchWA* Lanes::Leave(Place* place) {
     --server->running;
     server->begun = server->called;
     server->changedMs = clk::MonoMs();
+    if (server->changedMs - place->beganMs >= 100) server->slowMs = server->changedMs;
     // It may begin again, or sooner than its place in `ready` says.
     const bool wasFull = !container->link.linked();
     if (!container->waiting.Empty() && (wasFull || container->running == 0)) {
