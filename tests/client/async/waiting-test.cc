@@ -9,12 +9,14 @@
 #include <string>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/users/identity.h"
@@ -280,22 +282,31 @@ TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
   for (int i = 0; i < 3; ++i) done.acquire();
 }
 
-TEST(VexaThreadPool, AsManyHandlesMayWaitForEachOtherAsThereAreThreads) {
-  constexpr int kThreads = 30;
-  clientInitParams->numThreadPoolThreads = kThreads;
-  ASSERT_EQ(VexaThreadPool::Init(), 0);
-  std::latch allRun(kThreads), done(kThreads);
-  Handle handles[kThreads];
-  const int64_t beganMs = clk::MonoMs();
-  for (uint32_t i = 0; i < kThreads; ++i) {
-    handles[i].work = [&] {
-      allRun.arrive_and_wait();
-      done.count_down();
-    };
-    EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&handles[i], false, {nullptr, i / 2}));
+TEST(VexaThreadPool, ManyHandlesMayWaitForEachOther) {
+  VexClient client({.clusterName = "c"});
+  const struct {
+    int threads, handles;
+    VexClient* client;  // null: two handles for each container
+  } cases[] = {
+      {30, 30, nullptr}, {10, 64, &client},  // each for several containers
+  };
+  for (const auto& c : cases) {
+    clientInitParams->numThreadPoolThreads = c.threads;
+    ASSERT_EQ(VexaThreadPool::Init(), 0);
+    std::latch allRun(c.handles), done(c.handles);
+    std::vector<Handle> handles(c.handles);
+    const int64_t beganMs = clk::MonoMs();
+    for (uint32_t i = 0; i < handles.size(); ++i) {
+      handles[i].work = [&] {
+        allRun.arrive_and_wait();
+        done.count_down();
+      };
+      const HandleTarget target = {c.client, c.client ? 0 : i / 2};
+      EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&handles[i], false, target));
+    }
+    done.wait();
+    EXPECT_LT(clk::MonoMs() - beganMs, 10'000) << c.handles;  // not one more each second
   }
-  done.wait();
-  EXPECT_LT(clk::MonoMs() - beganMs, 10'000);  // not one more each second
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
+#include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
@@ -180,30 +181,73 @@ TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
 }
 
 // The requests of a server's other containers hang. One more begins after a while although nobody
-// queues another buffer, and although no other container may have a second one by then.
+// queues another buffer, and although no other container may have a second one by then. Once it has
+// ended, those that don't hang wait for nobody.
 TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
-  constexpr uint32_t kFirst = 910'000, kMost = 64;
+  constexpr uint32_t kFirst = 910'000, kMost = 64, kOthers = 20;
   Server server;
   server.add_ips()->set_host(0x7F000001);
   server.mutable_ips(0)->set_port(3);
-  for (uint32_t i = 0; i <= kMost; ++i) client_->cidCache().AddEntryForCid(kFirst + i, server);
+  for (uint32_t i = 0; i <= kMost + kOthers; ++i) {
+    client_->cidCache().AddEntryForCid(kFirst + i, server);
+  }
   Gate busy, open;
   open.Open();
   const auto await = [](Gate* gate, int Gate::*count, int value) {
     const test::FastTime fast;
     EXPECT_TRUE(test::Eventually([&] {
       MutexLock lock(gate->mtx);
-      return gate->*count == value;
+      return gate->*count >= value;
     }));
   };
   for (uint32_t i = 0; i < 2 * kMost; ++i) {
     g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kFirst + i % kMost}));
   }
   await(&busy, &Gate::flushing, kMost);
-  g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kMost}));
+  for (uint32_t i = 0; i < kOthers; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kMost}));
+  }
   await(&open, &Gate::freed, 1);
+  const int64_t beganMs = clk::MonoMs();
+  open.Await(&Gate::freed, kOthers);
+  for (uint32_t i = 1; i <= kOthers; ++i) {
+    g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kMost + i}));
+    open.Await(&Gate::freed, kOthers + i);
+  }
+  EXPECT_LT(clk::MonoMs() - beganMs, 10'000);  // not one each second
   busy.Open();
   busy.Await(&Gate::freed, 2 * kMost);
+}
+
+// Each of its flushes takes longer than a flusher may be missed.
+TEST_F(WriteQueueLanes, ASlowServerLeavesFlushersToOthers) {
+  struct SlowBuffer : TestBuffer {
+    using TestBuffer::TestBuffer;
+    int FlushWrite(JniEnvSlot env) override {
+      usleep(150'000);
+      return TestBuffer::FlushWrite(env);
+    }
+  };
+  constexpr uint32_t kFirst = 920'000, kSlow = 300;
+  Server server;
+  server.add_ips()->set_host(0x7F000001);
+  for (uint32_t i = 0; i <= kSlow; ++i) {
+    server.mutable_ips(0)->set_port(i < kSlow ? 4 : 5);
+    client_->cidCache().AddEntryForCid(kFirst + i, server);
+  }
+  Gate slow, other;
+  slow.Open();
+  other.Open();
+  for (uint32_t i = 0; i < kSlow; ++i) {
+    g_WriteQueue.Enq(new SlowBuffer(&slow, {client_, kFirst + i}));
+  }
+  g_WriteQueue.Enq(new TestBuffer(&other, {client_, kFirst + kSlow}));
+  other.Await(&Gate::freed, 1);
+  {
+    MutexLock lock(slow.mtx);
+    EXPECT_LT(slow.freed, static_cast<int>(kSlow / 2));
+  }
+  slow.Await(&Gate::freed, kSlow);
 }
 
 // Thousands of files may wait for absent servers.

@@ -10,6 +10,9 @@
 
 namespace vexa::fs {
 
+// Stands for the servers of jobs that need several containers.
+constexpr int kSeveral = -1;
+
 static bool GivesUp(const VexClient& client) {
   return client.closeInProgress() || !client.mountMode().IsHard();
 }
@@ -32,7 +35,6 @@ void Lanes::Limit(int ofContainer, int atOnce) {
 }
 
 Lanes::Place Lanes::Enter(VexClient* client, uint32_t cid, GlobalDispatchWA* job) {
-  constexpr int kSeveral = -1;
   const ContainerKey key(client, cid);
   if (!client) return EnterAt(0, key, job);
   if (cid == 0) return EnterAt(kSeveral, key, job);
@@ -81,7 +83,10 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
   if (container.waiting.Empty() && container.running < container.most) {
     Server& at = servers_[container.server];
     at.key = container.server;
-    if (at.ready.Empty() && HasRoom(at, container)) return Take(&container, &at);
+    // Without a running job, it goes before those that have some, but not before its like.
+    const Container* const first = at.ready.Front();
+    const bool isNext = !first || (container.running == 0 && first->running > 0);
+    if (isNext && HasRoom(at, container)) return Take(&container, &at);
     AddReady(&container, &at);
   }
   HasToWait(job);
@@ -96,7 +101,10 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
 
 bool Lanes::HasRoom(const Server& server, const Container& container) const {
   const int64_t quietMs = clk::MonoMs() - server.changedMs;
-  return RoomAtServer(limits_, server.running, server.begun, quietMs, container.running == 0) > 0;
+  LaneLimits limits = limits_;
+  // A table whose put buffers are full keeps eight places, and others mustn't wait for it.
+  if (server.key.second == kSeveral) limits.atOnce = std::max(limits.atOnce, 64);
+  return RoomAtServer(limits, server.running, server.begun, quietMs, container.running == 0) > 0;
 }
 
 void Lanes::AddReady(Container* container, Server* server) {
@@ -113,7 +121,10 @@ Lanes::Place Lanes::Take(Container* container, Server* server) {
   ++server->begun;
   ++server->called;
   server->changedMs = clk::MonoMs();
-  return {container, server};
+  // Jobs that hang never end, so they don't make a server slow whose others are quick.
+  const bool isSlow =
+      server->running > limits_.ofContainer && server->changedMs - server->slowMs < 1000;
+  return {container, server, server->changedMs, isSlow};
 }
 
 GlobalDispatchWA* Lanes::Leave(Place* place) {
@@ -126,7 +137,11 @@ GlobalDispatchWA* Lanes::Leave(Place* place) {
     --server->running;
     server->begun = server->called;
     server->changedMs = clk::MonoMs();
-    if (!container->waiting.Empty() && !container->link.linked()) {  // it was full
+    if (server->changedMs - place->beganMs >= 100) server->slowMs = server->changedMs;
+    // It may begin again, or sooner than its place in `ready` says.
+    const bool wasFull = !container->link.linked();
+    if (!container->waiting.Empty() && (wasFull || container->running == 0)) {
+      decltype(server->ready)::Unlink(container);
       Server& other = servers_[container->server];
       other.key = container->server;
       AddReady(container, &other);

@@ -43,6 +43,8 @@ class Lanes {
   struct Place {
     Container* container = nullptr;
     Server* server = nullptr;
+    int64_t beganMs = 0;
+    bool isSlow = false;  // many run at the server, and some that ended lately took long
     explicit operator bool() const { return container != nullptr; }
   };
 
@@ -87,6 +89,7 @@ class Lanes {
     std::atomic<int> called{0};  // wait for their threads
     int begun = 0;               // since a job ended, and those that were `called` then
     int64_t changedMs = 0;
+    int64_t slowMs = 0;  // when a job last ended that had taken long
     // Those with waiting jobs that aren't full; first those without a running job.
     LinkedList<Container, &Container::link> ready;
   };
@@ -95,7 +98,7 @@ class Lanes {
   void LookUp(const ContainerKey& key, GlobalDispatchWA* job) VEXA_EXCLUDES(mtx_);
   bool HasRoom(const Server& server, const Container& container) const VEXA_REQUIRES(mtx_);
   static void AddReady(Container* container, Server* server);
-  static Place Take(Container* container, Server* server);
+  Place Take(Container* container, Server* server) VEXA_REQUIRES(mtx_);
   void StartWaiting(Server* server, Jobs* next) VEXA_REQUIRES(mtx_);
   // Runs a second after a job has begun to wait.
   void Rearrange() VEXA_EXCLUDES(mtx_);

@@ -127,7 +127,7 @@ void WriteQueue::Flush() {
     WriteBuffer* const buffer = Take();
     self.beganMs = clk::MonoMs();
     Serve();
-    Send(buffer, &env);
+    Send(buffer, &self, &env);
     qMtx_.Lock();
     self.beganMs = 0;
   }
@@ -135,13 +135,20 @@ void WriteQueue::Flush() {
   Serve();
 }
 
-void WriteQueue::Send(WriteBuffer* buffer, JniEnvSlot env) {
+void WriteQueue::Replace(Flusher* flusher) {
+  qMtx_.Lock();
+  if (!std::exchange(flusher->isReplaced, true)) --numThreads_;
+  Serve();
+}
+
+void WriteQueue::Send(WriteBuffer* buffer, Flusher* self, JniEnvSlot env) {
   const WriteBuffer::Target target = buffer->FindTarget();
   Place place = std::exchange(buffer->place_, {});
   const bool mustEnter = !place && target.client && target.cid;
   if (mustEnter && !(place = Enter(target.client, target.cid, &buffer->link_))) return;
   if (std::exchange(buffer->isHeldUp_, false)) --numHeldUp_;
   if (place) Started(place);
+  if (place.isSlow) Replace(self);
   QueueSize() -= 1;
   if (const int err = buffer->FlushWrite(env)) TRACE(Client, ERROR, "WriteBuf null/err. %d", err);
   buffer->Free(env);

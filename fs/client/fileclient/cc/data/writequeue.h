@@ -1,6 +1,6 @@
 // Sends written data: a few threads take turns to flush files, table puts and stream records.
 //
-// A server that doesn't answer keeps the threads that wait for it, and others take their places.
+// A server that is slow or silent keeps the threads that wait for it, and others take their places.
 // Further buffers for it wait in its lane without a thread, and those for other servers go on.
 #pragma once
 
@@ -79,7 +79,7 @@ class WriteQueue : Lanes {
  private:
   struct Flusher {
     int64_t beganMs = 0;      // its present buffer; 0: none
-    bool isReplaced = false;  // it has waited for long, so another may have been started
+    bool isReplaced = false;  // it takes long, so another may have been started
     ListLink<Flusher> link;
   };
 
@@ -91,7 +91,9 @@ class WriteQueue : Lanes {
   // Runs after 100 ms if no flusher was free.
   void Watch();
 
-  void Send(WriteBuffer* buffer, JniEnvSlot env);
+  // For a flusher whose buffer will take long.
+  void Replace(Flusher* flusher);
+  void Send(WriteBuffer* buffer, Flusher* self, JniEnvSlot env);
 
   void HasToWait(GlobalDispatchWA* buffer) override;
   void Begin(GlobalDispatchWA* buffer, const Place& place) override;
