@@ -138,8 +138,10 @@ namespace vexa::fs {
     "folder where relative paths begin; $USERNAME stands for the user")                            \
   X(bool, disableNameCache, false, "fs.vexa.disable.namecache", OnlyTrue,                          \
     "don't remember the names of files")                                                           \
-  X(uint64_t, blockSize, 0, "fs.vexa.block.size", AtLeast(1), "bytes in each chunk of new files")  \
-  X(uint64_t, dfsBlockSize, 0, "dfs.block.size", AtLeast(1), "the same, when that isn't given")    \
+  X(uint64_t, blockSize, 0, "fs.vexa.block.size", AtLeast(65536),                                  \
+    "bytes in each chunk of new files")                                                            \
+  X(uint64_t, dfsBlockSize, 0, "dfs.block.size", AtLeast(65536),                                   \
+    "the same, when that isn't given")                                                             \
   X(int, umaskMode, 0, "dfs.umaskmode", ModeBits,                                                  \
     "mode bits that new files don't get: octal with a leading 0, else decimal; 0 for 022")         \
   X(int, dfsUmask, 0, "dfs.umask", ModeBits, "the same, when that isn't given")                    \
