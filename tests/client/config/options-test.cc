@@ -95,7 +95,7 @@ TEST_F(OptionsTest, Keys) {
       {{"fs.vexa.async.rw.slab.max.bufs=70000"}, FIELD(maxRWClientSlabBufs), 65535},
       {{"fs.vexa.async.rw.slab.max.bufs=0"}, FIELD(maxRWClientSlabBufs), 1024},
       {{"fs.vexa.write.idleflush.timeout=0"}, FIELD(idleFlusherEnabled), 0},
-      {{"fs.vexa.write.idleflush.timeout=0"}, FIELD(idleFlusherTimeout), 3},
+      {{"fs.vexa.write.idleflush.timeout=-1"}, FIELD(idleFlusherTimeout), 3},
       {{"fs.vexa.write.idleflush.timeout=9"}, FIELD(idleFlusherEnabled), 1},
       {{"fs.vexa.write.idleflush.timeout=9"}, FIELD(idleFlusherTimeout), 9},
       {{"fs.vexa.zelk.direct.tiered.data.read=false", "fs.vexa.zelk.direct.tiered.data.read=true"},

@@ -77,10 +77,9 @@ namespace vexa::fs {
     "shared memory for file data, in pages of 8 KiB; at least 2560 are taken")                     \
   X(int, maxRAThreads, 0, "fs.vexa.rathreads", AtLeast(1),                                         \
     "threads that read ahead, at most 64; 0 for 16")                                               \
-  X(bool, idleFlusherEnabled, true, "fs.vexa.write.idleflush.timeout", ZeroIsFalse,                \
-    "send written data that has lain for a while")                                                 \
-  X(int, idleFlusherTimeout, 3, "fs.vexa.write.idleflush.timeout", AtLeast(1),                     \
-    "seconds after which that happens")                                                            \
+  X(bool, idleFlusherEnabled, true, "fs.vexa.write.idleflush.timeout", ZeroIsFalse, "")            \
+  X(int, idleFlusherTimeout, 3, "fs.vexa.write.idleflush.timeout", AtLeast(0),                     \
+    "seconds after which written data is sent; 0 for never")                                       \
   X(bool, flushUnaligned, false, "fs.vexa.flush.unaligned", OnlyTrue,                              \
     "send buffers that don't end at a block")                                                      \
   X(bool, flushInline, false, "fs.vexa.write.flush.inline", IsTrue,                                \
