@@ -79,24 +79,30 @@ INSTANTIATE_TEST_SUITE_P(Roads, ReadRpcTest, testing::Bool(), [](const auto& inf
 
 TEST_P(ReadRpcTest, AnyRangeOfAnyFile) {
   const std::string content = test::SomeBytes(700'001);
-  for (const int compressor : {-1, int{CompressionType::LZ4}}) {
-    for (const bool inPrimary : {true, false}) {
-      const test::StoredAs as = {
-          .chunkSize = kChunk, .dataInPrimaryFid = inPrimary, .compressor = compressor};
-      InodeRef file = test::NewFile(*client_, as);
-      test::Store(*client_, file.get(), 0, content, as);
-      for (const bool local : {false, true}) {
-        g_clientSettings.configuredLocalIO = local;
-        SecondaryFid memo;
-        for (const uint64_t start : {0, 100, 65000, 65536, 262'143, 500'000, 700'000, 700'001}) {
-          for (const uint32_t length : {1, 8192, 300'000, 800'000}) {
-            std::string bytes;
-            const std::string expected = content.substr(start, length);
-            EXPECT_EQ(Read(file.get(), start, length, &bytes, &memo), expected.size());
-            EXPECT_TRUE(bytes == expected) << start << " " << length << " " << compressor << local;
-            EXPECT_EQ(outcome_.eof, expected.size() < length);
-            EXPECT_EQ(outcome_.localBytesRead, local ? expected.size() : 0);
-          }
+  std::vector<test::StoredAs> forms;
+  for (const uint64_t chunkSize : {kChunk, uint64_t{110'592}, uint64_t{70'001}}) {
+    for (const int compressor : {-1, int{CompressionType::LZ4}}) {
+      for (const bool inPrimary : {true, false}) {
+        forms.push_back(
+            {.chunkSize = chunkSize, .dataInPrimaryFid = inPrimary, .compressor = compressor});
+      }
+    }
+  }
+  for (const test::StoredAs& as : forms) {
+    InodeRef file = test::NewFile(*client_, as);
+    test::Store(*client_, file.get(), 0, content, as);
+    for (const bool local : {false, true}) {
+      g_clientSettings.configuredLocalIO = local;
+      SecondaryFid memo;
+      for (const uint64_t start : {0, 100, 65000, 65536, 262'143, 500'000, 700'000, 700'001}) {
+        for (const uint32_t length : {1, 8192, 300'000, 800'000}) {
+          std::string bytes;
+          const std::string expected = content.substr(start, length);
+          EXPECT_EQ(Read(file.get(), start, length, &bytes, &memo), expected.size());
+          EXPECT_TRUE(bytes == expected)
+              << start << " " << length << " " << as.chunkSize << " " << as.compressor << local;
+          EXPECT_EQ(outcome_.eof, expected.size() < length);
+          EXPECT_EQ(outcome_.localBytesRead, local ? expected.size() : 0);
         }
       }
     }
@@ -221,6 +227,14 @@ TEST_P(ReadRpcTest, OffloadReads) {
   ASSERT_EQ(Requests().size(), 2u);
   EXPECT_TRUE(Requests()[0].isoffloadread());
   EXPECT_EQ(Requests()[0].offloadreadcookie().cookie(), 815u);
+  // Blocks that cross the file's pages can't be handed on as they are stored.
+  file = test::NewFile(*client_, {.chunkSize = kChunk + 1});
+  EXPECT_EQ(Read({.inode = file.get(),
+                  .length = kPageSize,
+                  .iov = &iov,
+                  .numIov = 1,
+                  .offloaded = &offloaded}),
+            -EPROTO);
 }
 
 // A local server that doesn't answer keeps the pages that it was offered in shared memory, but

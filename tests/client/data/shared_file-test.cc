@@ -250,7 +250,7 @@ TEST_P(SharedFile, EachByteIsLikeAVariable) {
   clientInitParams->flushUnaligned = variant == 1 || variant == 6;
   clientInitParams->aggregateWrites = variant != 2;
   const InodeRef file =
-      test::NewFile(*client_, {.chunkSize = 256 << 10,
+      test::NewFile(*client_, {.chunkSize = variant % 3 == 1 ? 200'001u : 256u << 10,
                                .dataInPrimaryFid = variant % 3 != 2,
                                .compressor = variant / 2 % 2 ? int{CompressionType::LZ4} : -1,
                                .sealed = variant >= 4});

@@ -42,24 +42,25 @@ std::vector<std::pair<uint64_t, uint64_t>> GoOn(ReadAheadWindow* window, uint64_
 }
 
 TEST(ReadAheadWindow, StaysAheadOfASteadyReader) {
-  constexpr uint64_t kChunk = 3 * kMiB + 512 * kKiB;
-  ReadAheadWindow window(true);
-  uint64_t ahead = 0;
-  for (uint64_t pos = 0; pos < 10 * kMiB; pos += 8192) {
-    for (const auto& [start, end] : GoOn(&window, pos, kChunk)) {
-      EXPECT_GE(pos, 512 * kKiB);
-      EXPECT_EQ(start, ahead ? ahead : 576 * kKiB);  // without a gap
-      EXPECT_LE(end, pos + ReadAheadWindow::kAhead + 64 * kKiB);
-      EXPECT_EQ(start / kChunk, (end - 1) / kChunk);
-      ahead = end;
+  for (const uint64_t chunk : {3 * kMiB + 512 * kKiB, 3 * kMiB + 77}) {
+    ReadAheadWindow window(true);
+    uint64_t ahead = 0;
+    for (uint64_t pos = 0; pos < 10 * kMiB; pos += 8192) {
+      for (const auto& [start, end] : GoOn(&window, pos, chunk)) {
+        EXPECT_GE(pos, 512 * kKiB);
+        EXPECT_EQ(start, ahead ? ahead : 576 * kKiB);  // without a gap
+        EXPECT_LE(end, pos + ReadAheadWindow::kAhead + 64 * kKiB);
+        EXPECT_EQ(start / chunk, (end - 1) / chunk);
+        ahead = (end + 8191) / 8192 * 8192;  // pages are fetched whole
+      }
+      if (pos >= 512 * kKiB) {
+        EXPECT_GT(ahead, pos + ReadAheadWindow::kAhead - 512 * kKiB);
+      }
     }
-    if (pos >= 512 * kKiB) {
-      EXPECT_GT(ahead, pos + ReadAheadWindow::kAhead - 512 * kKiB);
-    }
+    // After a jump, the reader has to read in order again first.
+    EXPECT_TRUE(GoOn(&window, 40 * kMiB, chunk).empty());
+    EXPECT_TRUE(GoOn(&window, 40 * kMiB + 8192, chunk).empty());
   }
-  // After a jump, the reader has to read in order again first.
-  EXPECT_TRUE(GoOn(&window, 40 * kMiB, kChunk).empty());
-  EXPECT_TRUE(GoOn(&window, 40 * kMiB + 8192, kChunk).empty());
 
   ReadAheadWindow off(false);
   for (uint64_t pos = 0; pos < 2 * kMiB; pos += 8192) EXPECT_TRUE(GoOn(&off, pos, 0).empty());

@@ -76,7 +76,7 @@ struct Option {
       member;
   const char* key;  // null: only programs set it
   Rule rule;
-  const char* help;
+  const char* help;  // empty: the key's other option has it
 };
 
 #define VEXA_OPTION_ROW(type, name, defaultValue, key, rule, help) {&Record::name, key, rule, help},
@@ -249,7 +249,7 @@ namespace {
 
 std::string Values(const Rule& rule) {
   if (rule.kind == Rule::kText || rule.kind == Rule::kTextOrNone) return "text";
-  if (rule.kind != Rule::kNumber && rule.kind != Rule::kZeroIsFalse) return "true, false";
+  if (rule.kind != Rule::kNumber) return "true, false";
   const bool hasMin = rule.min != Any.min, hasMax = rule.max != Any.max || rule.cap;
   const std::string max = std::to_string(rule.cap.value_or(rule.max));
   if (hasMin && hasMax) return std::to_string(rule.min) + " to " + max;
@@ -269,7 +269,7 @@ std::string Describe() {
   const Record defaults;
   std::string out = "| key | values | default | meaning |\n|---|---|---|---|\n";
   for (const Option<Record>& o : OptionsOf(&defaults)) {
-    if (!o.key) continue;
+    if (!o.key || !*o.help) continue;
     const std::string value =
         std::visit([&](auto member) { return AsText(defaults.*member); }, o.member);
     out += "| `" + std::string(o.key) + "` | " + Values(o.rule) + " | " + value + " | " + o.help +
@@ -282,8 +282,10 @@ constexpr char kIntroduction[] = R"(# Options
 
 This file is made from `options.h` and `options.cc`.
 
-The options in `core-site.xml` come first. A value outside its range counts as not given. Those of
-the spoofed user aren't used, and Java programs bring their own choice for the version check.
+The options in `core-site.xml` come first. It lies in `hadoop/hadoop-VERSION/etc/hadoop` below
+`VEXA_HOME`; VERSION stands in `hadoop/hadoopversion`, otherwise it is 3.3.4. A value outside its
+range counts as not given. Those of the spoofed user aren't used, and Java programs bring their own
+choice for the version check. Table clients also need `conf/dbclient.conf`, which may be empty.
 )";
 
 constexpr char kEnvironment[] = R"(
@@ -305,6 +307,7 @@ constexpr char kEnvironment[] = R"(
 | `VEXA_SOURCE_HONOUR_SUBNETS` | true: connections start from such an address |
 | `VEXA_EXTERNAL` | further addresses of this host, and ports, as seen from outside |
 | `VEXA_RDMA_SUPPORT` | set to anything but false: RDMA is used where there are devices, unless `fs.vexa.disable.rdma.transport` forbids it |
+| `VEXA_RDMA_TRACE_LEVEL` | 1 (errors) to 4 (everything): lines on standard error about that, in programs that ask for them |
 | `VEXA_CLIENT_NUM_RPC_THREADS` | threads for remote calls |
 | `VEXA_CLIENT_SHMEM` | instead of `fs.vexa.shmpool.size` |
 | `VEXA_CLIENT_RASHARE` | percentage of that memory for reading ahead |
@@ -313,6 +316,7 @@ constexpr char kEnvironment[] = R"(
 | `VEXA_CLIENT_DEBUG_LEVEL` | instead of `fs.vexa.trace` |
 | `VEXA_GTRACE_DEFAULT_PATH` | the trace file; otherwise standard error |
 | `VEXA_RPCTRACE`, `VEXA_SECURITY_LOGLEVEL` | a number: more lines on standard error about connections, or tickets |
+| `DISABLE_LIB_MISMATCH` | true: accept Java callers of another version |
 | `VEXA_ENABLE_CLIENT_DEBUG_TOOL` | 1: the process answers the client debug tool |
 
 The platform's own services also set `VEXA_DAEMON`, `VEXA_RPC_IGNORE_NATIP`,

@@ -77,10 +77,9 @@ namespace vexa::fs {
     "shared memory for file data, in pages of 8 KiB; at least 2560 are taken")                     \
   X(int, maxRAThreads, 0, "fs.vexa.rathreads", AtLeast(1),                                         \
     "threads that read ahead, at most 64; 0 for 16")                                               \
-  X(bool, idleFlusherEnabled, true, "fs.vexa.write.idleflush.timeout", ZeroIsFalse,                \
-    "send written data that has lain for a while")                                                 \
-  X(int, idleFlusherTimeout, 3, "fs.vexa.write.idleflush.timeout", AtLeast(1),                     \
-    "seconds after which that happens")                                                            \
+  X(bool, idleFlusherEnabled, true, "fs.vexa.write.idleflush.timeout", ZeroIsFalse, "")            \
+  X(int, idleFlusherTimeout, 3, "fs.vexa.write.idleflush.timeout", AtLeast(0),                     \
+    "seconds after which written data is sent; 0 for never")                                       \
   X(bool, flushUnaligned, false, "fs.vexa.flush.unaligned", OnlyTrue,                              \
     "send buffers that don't end at a block")                                                      \
   X(bool, flushInline, false, "fs.vexa.write.flush.inline", IsTrue,                                \
@@ -138,8 +137,10 @@ namespace vexa::fs {
     "folder where relative paths begin; $USERNAME stands for the user")                            \
   X(bool, disableNameCache, false, "fs.vexa.disable.namecache", OnlyTrue,                          \
     "don't remember the names of files")                                                           \
-  X(uint64_t, blockSize, 0, "fs.vexa.block.size", AtLeast(1), "bytes in each chunk of new files")  \
-  X(uint64_t, dfsBlockSize, 0, "dfs.block.size", AtLeast(1), "the same, when that isn't given")    \
+  X(uint64_t, blockSize, 0, "fs.vexa.block.size", AtLeast(65536),                                  \
+    "bytes in each chunk of new files")                                                            \
+  X(uint64_t, dfsBlockSize, 0, "dfs.block.size", AtLeast(65536),                                   \
+    "the same, when that isn't given")                                                             \
   X(int, umaskMode, 0, "dfs.umaskmode", ModeBits,                                                  \
     "mode bits that new files don't get: octal with a leading 0, else decimal; 0 for 022")         \
   X(int, dfsUmask, 0, "dfs.umask", ModeBits, "the same, when that isn't given")                    \

@@ -24,6 +24,8 @@ class FileReadWA : public AsyncOp<FileReadWA> {
 
   FileRead* read = nullptr;
 
+  void Reset() { walk_.reset(); }
+
  private:
   friend AsyncOp;
 
@@ -51,8 +53,10 @@ class FileReadWA : public AsyncOp<FileReadWA> {
       return EINVAL;
     }
     if (!args.inode) return 0;
-    if (!args.offloaded) CheckAndUpdateAtime(client(), args.inode);
-    return args.inode->chunkSize() % kPageSize == 0 ? 0 : EPROTO;
+    // Blocks are handed on as they are stored, so they have to be the file's pages.
+    if (args.offloaded) return args.inode->chunkSize() % kPageSize == 0 ? 0 : EPROTO;
+    CheckAndUpdateAtime(client(), args.inode);
+    return 0;
   }
 
   void GoOn() {

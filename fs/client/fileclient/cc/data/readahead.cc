@@ -40,7 +40,7 @@ ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize, uint64_t most) 
   uint64_t length = kPiece - raPos_ % kPiece;
   if (chunkSize) length = std::min(length, chunkSize - raPos_ % chunkSize);
   const Range piece = {raPos_, static_cast<uint32_t>(length)};
-  raPos_ += length;
+  raPos_ = (PageOf(raPos_ + length - 1) + 1) * kPageSize;  // the last page is fetched whole
   return piece;
 }
 

@@ -205,12 +205,20 @@ bool ReadWalk::Ask(const ChunkFid& chunk, ReadBuffers* buffers) {
   const ChunkSlice slice = SliceAt(layout_, offset_, end_ - offset_);
   constexpr uint64_t kMaxPages = 65;  // 512 KiB that needn't begin at a page
   length_ = std::min(slice.length, kMaxPages * kPageSize - OffsetInPage(slice.offset));
-  *buffers = {.iov = args_.iov + iovStart_,
+  const ptrdiff_t first = PieceAt(offset_);
+  *buffers = {.iov = args_.iov + first,
               .numIov = PagesIn(slice.offset, length_),
               .startOff = slice.offset,
               .length = static_cast<uint32_t>(length_),
-              .pages = args_.pages ? args_.pages + iovStart_ : nullptr,
+              .pages = args_.pages ? args_.pages + first : nullptr,
               .asStored = args_.offloaded != nullptr};
+  if (OffsetInPage(slice.offset) != OffsetInPage(offset_)) {
+    own_ = std::make_unique_for_overwrite<uint8_t[]>(length_);
+    ownIov_.resize(buffers->numIov);
+    fillIov(ownIov_.data(), buffers->numIov, own_.get(), slice.offset, buffers->length);
+    buffers->iov = ownIov_.data();
+    buffers->pages = nullptr;
+  }
   if (chunk.fid.cid != 0) return true;
   for (int i = 0; i < buffers->numIov; ++i) {
     memset(buffers->iov[i].iov_base, 0, buffers->LengthIn(i));
@@ -224,8 +232,16 @@ uint32_t ReadWalk::KnownLength() const {
 }
 
 void ReadWalk::Take(uint32_t count) {
+  for (uint32_t done = 0; own_ && done < count;) {
+    const uint64_t at = offset_ + done;
+    const uint64_t start = std::max(args_.startOff, at - OffsetInPage(at));  // of its piece
+    auto* const piece = static_cast<uint8_t*>(args_.iov[PieceAt(at)].iov_base);
+    const uint32_t part = std::min(count - done, kPageSize - OffsetInPage(at));
+    memcpy(piece + (at - start), &own_[done], part);
+    done += part;
+  }
+  own_.reset();
   bytesRead_ += count;
-  iovStart_ += PagesIn(offset_, length_);
   offset_ += length_;
   gone_ = {};
   done_ = count < length_ || offset_ >= end_;

@@ -143,16 +143,24 @@ class ReadWalk {
   int64_t bytesRead() const { return bytesRead_; }
 
  private:
+  // Which of the caller's pieces holds this byte of the file.
+  ptrdiff_t PieceAt(uint64_t offset) const {
+    return static_cast<ptrdiff_t>(PageOf(offset) - PageOf(args_.startOff));
+  }
+
   const ReadArgs& args_;
   const FileLayout layout_;
   const uint64_t fileSize_;
   const uint64_t end_;
   uint64_t offset_;
   uint64_t length_ = 0;  // of the present request
-  int iovStart_ = 0;
   int64_t bytesRead_ = 0;
   bool done_ = false;
   Fid gone_;  // the chunk that was gone at this offset
+  // Receives the present request when the chunk's pages aren't the file's, because the chunk size
+  // isn't a multiple of theirs.
+  std::unique_ptr<uint8_t[]> own_;
+  std::vector<iovec> ownIov_;
 };
 
 }  // namespace vexa::fs
