@@ -27,6 +27,7 @@
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
@@ -515,6 +516,40 @@ TEST_F(ConsumerTest, ManyPartitionsOfAServerThatStops) {
   for (int feed = 9; feed < kFeeds; feed += 50) Send("t", feed, 1);
   Expect(kFeeds / 50, 20'000);
   cluster_->Start("fs1");
+}
+
+// Its containers have another master by then. Only the request for news takes the usual time.
+TEST_F(ConsumerTest, FollowsTheMasterOfASilentServer) {
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = 4}, nullptr), 0);
+  const uint32_t cid = ContainerOf(TableTest::Open(), 2);
+  cluster_->Order("place " + std::to_string(cid) + " fs1 fs0");
+  client_->cidCache().RemoveEntryForCid(cid);
+  Open();
+  OndrelTopicFeed feed(path_, "t", 2, false), other(path_, "t", 3, false);  // in one tablet
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feed, &other}, ListenerImpl::REPLACE), 0);
+  {
+    clk::TestTime time;
+    ASSERT_TRUE(BecomesQuiet(&time));
+  }
+  cluster_->Inject(
+      {.server = "fs1", .program = OndrelServerProgramId, .times = -1, .reply = false});
+  cluster_->Inject({.server = "fs1",
+                    .program = DBServerProgramId,
+                    .procedure = ScanProc,
+                    .times = -1,
+                    .reply = false});
+  // It still tells of one message. Then it gets further requests for news and for that message.
+  cluster_->Log();
+  Send("t", 2, 1);
+  ASSERT_TRUE(cluster_->AwaitRequests(2, OndrelServerProgramId, MessageFetchProc));
+  Send("t", 3, 1);
+  cluster_->Order("place " + std::to_string(cid) + " fs0 fs1");
+  const int64_t startMs = SkippedMs();
+  const int64_t timeoutMs = int64_t{RpcBinding::timeoutSeconds_} * 1000;
+  const FastTime fast;
+  Expect(2, 10 * timeoutMs);
+  EXPECT_LT(SkippedMs() - startMs, timeoutMs * 3 / 2);
+  cluster_->Heal();
 }
 
 // While a server is away, its partitions keep a few threads.

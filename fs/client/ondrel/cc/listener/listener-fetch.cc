@@ -313,6 +313,7 @@ bool ListenerImpl::MayPark(const MessageFetcher* fetcher) {
 }
 
 std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher* fetcher) {
+  constexpr uint64_t kDoubtfulMs = 10'000;
   if (closed_) return nullptr;
   const uint64_t seq = fetcher->seq_;
   if (!fetcher->isNotified_ && fetcher->isKnown_ &&
@@ -330,6 +331,8 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
   }
   const auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, kFeedBytes});
   cycle->fetch->request.set_listenerid(listenerId_);
+  // The server may be away.
+  if (fetcher->quietFromSeq_ == MessageFetcher::kNever) cycle->fetch->timeoutMs = kDoubtfulMs;
   FetchSlots slots;
   while (FeedBuffer* const feed = fetcher->active_.Front()) {
     if (!slots.Take(feed->expectedSize_)) break;
@@ -419,6 +422,10 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   constexpr int64_t kPauseMs = 100, kLongestMs = 5000;
   MessageFetcher& fetcher = *cycle->fetcher;
   if (err == 0 && !cycle->IsNotification()) cycle->HandOut();
+  // Its containers may have other masters by now. A request for news tells nothing: while there is
+  // none, a living server may park it for longer than we wait.
+  const bool isSilent = err == ETIMEDOUT && !cycle->IsNotification();
+  if (isSilent) fetcher.client_->cidCache().ForgetContainersOf(fetcher.serverId_);
   MutexLock lock(listenerMtx_);
   const bool hasLostNews = err || cycle->fetch->response.isnewlistener();
   if (cycle->IsNotification()) {
@@ -452,7 +459,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     LeaveServer(feed);
   }
   // The server is away, not only a connection: the others needn't wait for requests of their own.
-  if (err && cycle->pauseMs && !cycle->IsNotification()) {
+  if (isSilent || (err && cycle->pauseMs && !cycle->IsNotification())) {
     while (FeedBuffer* const feed = fetcher.active_.Front()) LeaveServer(feed);
   }
   if (err == 0) TakeNotifications(*cycle);
