@@ -73,6 +73,47 @@ TEST_F(ConsumerTest, MemoryIsShort) {
   Expect(1200);
 }
 
+// The scans that find the partitions' servers heed the limit, too.
+TEST_F(ConsumerTest, MemoryIsShortForManyPartitions) {
+  constexpr int kFeeds = 30, kMessages = 100;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = kFeeds}, nullptr), 0);
+  for (int feed = 0; feed < kFeeds; ++feed) Send("t", feed, kMessages, 1000);
+  config_.bufferMaxSize_ = 10'000;
+  Open();
+  cluster_->Log();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  ASSERT_TRUE(cluster_->AwaitRequests(kFeeds, DBServerProgramId, ScanProc));
+  usleep(100'000);  // usually long enough for the last answers
+  cluster_->Inject({.program = OndrelServerProgramId, .times = -1, .holdMs = 600'000});
+  uint32_t held = 0;
+  for (uint32_t before = 1; before != held;) {
+    before = held;
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 10), 0);
+    for (const ListenerResultSetFeed* feed : results.Reported()) held += feed->getMessageCount();
+  }
+  EXPECT_GT(held, 0);
+  EXPECT_LT(held, kFeeds * kMessages / 4);
+  cluster_->Heal();
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+
+  // If other requests are refused, scans have to keep what they get.
+  MessageFetchResponse refusal;
+  refusal.set_status(0);
+  refusal.add_responses()->set_status(ENODEV);
+  cluster_->Inject({.program = OndrelServerProgramId,
+                    .procedure = MessageFetchProc,
+                    .times = -1,
+                    .apply = false,
+                    .body = refusal.SerializeAsString()});
+  Open();
+  cluster_->Log();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Expect(kFeeds * kMessages);
+  EXPECT_LT(cluster_->Requests(DBServerProgramId, ScanProc).size(), 10 * kFeeds);
+  cluster_->Heal();
+}
+
 TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   CreateTopic("t");
   Send("t", 0, 70);

@@ -235,10 +235,16 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   const Scanner::Ahead ahead = scanner->LookAhead();
   // The next open has to read the stream again.
   if (ahead.error == ESTALE) CloseStream(feed->sinfo_, ESTALE);
+  Released released;
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
   if (ahead.error == 0 && ahead.server) SetFetcher(feed.get(), ahead.server);
   if (ahead.error == ESTALE) RefreshSoon();
+  // Requests to the server, which wait for room, fetch these rows again, unless only scans work.
+  if (hasRows && feed->fetcher_ && feed->fetcher_ != feed->refusedBy_ && IsBufferFull()) {
+    DisablePolling(feed.get(), &released);
+    return EnablePolling(feed.get());
+  }
   EndFetch(feed.get(), scanner, hasRows ? Found::kRows : Found::kEnd);
 }
 
@@ -261,6 +267,7 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
   if (feed->scanner_ != scanner) return;
   constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
   feed->state_ = FeedBuffer::kIdle;
+  feed->refusedBy_ = nullptr;
   CountMemory(feed);
   const Scanner::Ahead ahead = scanner->LookAhead();
   feed->expectedSize_ = ahead.expectedSize;
@@ -456,6 +463,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     TRACE(Ondrel, DEBUG, "SingleScan needed to fix error %d for binding %p, Topic: [%s] feedid %d",
           err ? err : part.err, static_cast<void*>(fetcher.server_.front()),
           feed->parentTopic_->streamTopicName().c_str(), feed->feedInfo_->topicFeedID());
+    feed->refusedBy_ = &fetcher;
     LeaveServer(feed);
   }
   // The server is away, not only a connection: the others needn't wait for requests of their own.
