@@ -27,6 +27,7 @@
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
+#include "fs/rpc/rpcbinding.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
@@ -70,6 +71,47 @@ TEST_F(ConsumerTest, MemoryIsShort) {
   Open();
   ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
   Expect(1200);
+}
+
+// The scans that find the partitions' servers heed the limit, too.
+TEST_F(ConsumerTest, MemoryIsShortForManyPartitions) {
+  constexpr int kFeeds = 30, kMessages = 100;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = kFeeds}, nullptr), 0);
+  for (int feed = 0; feed < kFeeds; ++feed) Send("t", feed, kMessages, 1000);
+  config_.bufferMaxSize_ = 10'000;
+  Open();
+  cluster_->Log();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  ASSERT_TRUE(cluster_->AwaitRequests(kFeeds, DBServerProgramId, ScanProc));
+  usleep(100'000);  // usually long enough for the last answers
+  cluster_->Inject({.program = OndrelServerProgramId, .times = -1, .holdMs = 600'000});
+  uint32_t held = 0;
+  for (uint32_t before = 1; before != held;) {
+    before = held;
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 10), 0);
+    for (const ListenerResultSetFeed* feed : results.Reported()) held += feed->getMessageCount();
+  }
+  EXPECT_GT(held, 0);
+  EXPECT_LT(held, kFeeds * kMessages / 4);
+  cluster_->Heal();
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+
+  // If other requests are refused, scans have to keep what they get.
+  MessageFetchResponse refusal;
+  refusal.set_status(0);
+  refusal.add_responses()->set_status(ENODEV);
+  cluster_->Inject({.program = OndrelServerProgramId,
+                    .procedure = MessageFetchProc,
+                    .times = -1,
+                    .apply = false,
+                    .body = refusal.SerializeAsString()});
+  Open();
+  cluster_->Log();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Expect(kFeeds * kMessages);
+  EXPECT_LT(cluster_->Requests(DBServerProgramId, ScanProc).size(), 10 * kFeeds);
+  cluster_->Heal();
 }
 
 TEST_F(ConsumerTest, OneMessageAtATimeForC) {
@@ -515,6 +557,40 @@ TEST_F(ConsumerTest, ManyPartitionsOfAServerThatStops) {
   for (int feed = 9; feed < kFeeds; feed += 50) Send("t", feed, 1);
   Expect(kFeeds / 50, 20'000);
   cluster_->Start("fs1");
+}
+
+// Its containers have another master by then. Only the request for news takes the usual time.
+TEST_F(ConsumerTest, FollowsTheMasterOfASilentServer) {
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = 4}, nullptr), 0);
+  const uint32_t cid = ContainerOf(TableTest::Open(), 2);
+  cluster_->Order("place " + std::to_string(cid) + " fs1 fs0");
+  client_->cidCache().RemoveEntryForCid(cid);
+  Open();
+  OndrelTopicFeed feed(path_, "t", 2, false), other(path_, "t", 3, false);  // in one tablet
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feed, &other}, ListenerImpl::REPLACE), 0);
+  {
+    clk::TestTime time;
+    ASSERT_TRUE(BecomesQuiet(&time));
+  }
+  cluster_->Inject(
+      {.server = "fs1", .program = OndrelServerProgramId, .times = -1, .reply = false});
+  cluster_->Inject({.server = "fs1",
+                    .program = DBServerProgramId,
+                    .procedure = ScanProc,
+                    .times = -1,
+                    .reply = false});
+  // It still tells of one message. Then it gets further requests for news and for that message.
+  cluster_->Log();
+  Send("t", 2, 1);
+  ASSERT_TRUE(cluster_->AwaitRequests(2, OndrelServerProgramId, MessageFetchProc));
+  Send("t", 3, 1);
+  cluster_->Order("place " + std::to_string(cid) + " fs0 fs1");
+  const int64_t startMs = SkippedMs();
+  const int64_t timeoutMs = int64_t{RpcBinding::timeoutSeconds_} * 1000;
+  const FastTime fast;
+  Expect(2, 10 * timeoutMs);
+  EXPECT_LT(SkippedMs() - startMs, timeoutMs * 3 / 2);
+  cluster_->Heal();
 }
 
 // While a server is away, its partitions keep a few threads.

@@ -64,7 +64,8 @@ void MessageFetch::Start(RpcBinding* server, std::function<void(int err)> done) 
                        .request = {.msg = &request},
                        .reply = &response,
                        .setupIov = &Call::Receive,
-                       .setupIovArg = call},
+                       .setupIovArg = call,
+                       .timeoutMs = timeoutMs},
                       &Call::Answered, call);
 }
 

@@ -27,6 +27,7 @@ namespace vexa::fs {
 class MessageFetch : public std::enable_shared_from_this<MessageFetch> {
  public:
   MessageFetchRequest request;  // credentials included
+  uint64_t timeoutMs = 0;       // 0: the usual time
   MessageFetchResponse response;
   // For each of the responses, when all went well; see Scanner::UpdateScanAheadBuffer.
   struct Rows {

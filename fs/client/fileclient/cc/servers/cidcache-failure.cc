@@ -68,6 +68,14 @@ void CidCache::HandleEsrchForCid(uint32_t cid, ServerIdx serverId) {
   if (clk::MonoMs() - entry->filledMs > kJustNowMs) Drop(entry);
 }
 
+void CidCache::ForgetContainersOf(ServerIdx master) {
+  MutexLock lock(cidMtx_);
+  for (auto it = entries_.begin(); it != entries_.end();) {
+    CidCacheEntry* const entry = it++->second.get();
+    if (entry->state.master.server == master && !entry->noDelete) Drop(entry);
+  }
+}
+
 void CidCache::RemoveEntryForCid(uint32_t cid) {
   if (cid == 0) return;
   bool keepsVolumes = false;

@@ -135,6 +135,9 @@ class CidCache {
   // A server says that it isn't the container's master. The next request asks the ZUVE, unless that
   // has named this server just now, or another one.
   void HandleEsrchForCid(uint32_t cid, ServerIdx serverId);
+  // A server doesn't answer. The next request for each container of which it is the master asks the
+  // ZUVE, which may have chosen another one.
+  void ForgetContainersOf(ServerIdx master);
   // Also forgets the names of volumes whose root is there.
   void RemoveEntryForCid(uint32_t cid);
 

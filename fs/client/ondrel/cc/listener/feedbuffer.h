@@ -87,6 +87,9 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   ListLink<FeedBuffer> hasDataLink_;   // it may have rows, or an error, for Poll
   ListLink<FeedBuffer> endMarkLink_;   // Poll has to report its end
 
+  // The server at which the last request for its messages failed. Null: it didn't.
+  MessageFetcher* refusedBy_ = nullptr;
+
  private:
   class Follower;  // decodes its rows, on the thread that fetches them
 

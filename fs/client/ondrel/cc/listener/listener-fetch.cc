@@ -235,10 +235,16 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   const Scanner::Ahead ahead = scanner->LookAhead();
   // The next open has to read the stream again.
   if (ahead.error == ESTALE) CloseStream(feed->sinfo_, ESTALE);
+  Released released;
   MutexLock lock(listenerMtx_);
   if (feed->scanner_ != scanner) return;
   if (ahead.error == 0 && ahead.server) SetFetcher(feed.get(), ahead.server);
   if (ahead.error == ESTALE) RefreshSoon();
+  // Requests to the server, which wait for room, fetch these rows again, unless only scans work.
+  if (hasRows && feed->fetcher_ && feed->fetcher_ != feed->refusedBy_ && IsBufferFull()) {
+    DisablePolling(feed.get(), &released);
+    return EnablePolling(feed.get());
+  }
   EndFetch(feed.get(), scanner, hasRows ? Found::kRows : Found::kEnd);
 }
 
@@ -261,6 +267,7 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
   if (feed->scanner_ != scanner) return;
   constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
   feed->state_ = FeedBuffer::kIdle;
+  feed->refusedBy_ = nullptr;
   CountMemory(feed);
   const Scanner::Ahead ahead = scanner->LookAhead();
   feed->expectedSize_ = ahead.expectedSize;
@@ -313,6 +320,7 @@ bool ListenerImpl::MayPark(const MessageFetcher* fetcher) {
 }
 
 std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher* fetcher) {
+  constexpr uint64_t kDoubtfulMs = 10'000;
   if (closed_) return nullptr;
   const uint64_t seq = fetcher->seq_;
   if (!fetcher->isNotified_ && fetcher->isKnown_ &&
@@ -330,6 +338,8 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
   }
   const auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, kFeedBytes});
   cycle->fetch->request.set_listenerid(listenerId_);
+  // The server may be away.
+  if (fetcher->quietFromSeq_ == MessageFetcher::kNever) cycle->fetch->timeoutMs = kDoubtfulMs;
   FetchSlots slots;
   while (FeedBuffer* const feed = fetcher->active_.Front()) {
     if (!slots.Take(feed->expectedSize_)) break;
@@ -419,6 +429,10 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   constexpr int64_t kPauseMs = 100, kLongestMs = 5000;
   MessageFetcher& fetcher = *cycle->fetcher;
   if (err == 0 && !cycle->IsNotification()) cycle->HandOut();
+  // Its containers may have other masters by now. A request for news tells nothing: while there is
+  // none, a living server may park it for longer than we wait.
+  const bool isSilent = err == ETIMEDOUT && !cycle->IsNotification();
+  if (isSilent) fetcher.client_->cidCache().ForgetContainersOf(fetcher.serverId_);
   MutexLock lock(listenerMtx_);
   const bool hasLostNews = err || cycle->fetch->response.isnewlistener();
   if (cycle->IsNotification()) {
@@ -449,10 +463,11 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     TRACE(Ondrel, DEBUG, "SingleScan needed to fix error %d for binding %p, Topic: [%s] feedid %d",
           err ? err : part.err, static_cast<void*>(fetcher.server_.front()),
           feed->parentTopic_->streamTopicName().c_str(), feed->feedInfo_->topicFeedID());
+    feed->refusedBy_ = &fetcher;
     LeaveServer(feed);
   }
   // The server is away, not only a connection: the others needn't wait for requests of their own.
-  if (err && cycle->pauseMs && !cycle->IsNotification()) {
+  if (isSilent || (err && cycle->pauseMs && !cycle->IsNotification())) {
     while (FeedBuffer* const feed = fetcher.active_.Front()) LeaveServer(feed);
   }
   if (err == 0) TakeNotifications(*cycle);
