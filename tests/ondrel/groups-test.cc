@@ -848,8 +848,8 @@ TEST_F(GroupTest, CallbacksOfTheirOwn) {
   std::atomic<int> numCalls{0};
   a.calls->isSafe = false;
   a.calls->onCall = [&] {
-    ++numCalls;
     EXPECT_NE(std::this_thread::get_id(), poller);
+    ++numCalls;
   };
   EXPECT_EQ(a.consumer->Unsubscribe(), 0);
   EXPECT_EQ(a.consumer->SubscribeRegex(Topic("a.*"), "", a.calls), 0);
@@ -860,7 +860,7 @@ TEST_F(GroupTest, CallbacksOfTheirOwn) {
   ASSERT_EQ(ghost.Subscribe({"apple"}), 0);
   EXPECT_TRUE(Eventually([&] {
     time_.Advance(100);
-    return Of(a).size() < 3;
+    return Of(a).size() < 3 && numCalls == 4;
   }));
   // From here on this thread runs the callbacks.
   a.calls->onCall = nullptr;
