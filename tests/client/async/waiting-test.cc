@@ -1,6 +1,7 @@
 // Waiting together, blocking steps of asynchronous operations, work areas, and the table pools.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -307,6 +308,36 @@ TEST(VexaThreadPool, ManyHandlesMayWaitForEachOther) {
     done.wait();
     EXPECT_LT(clk::MonoMs() - beganMs, 10'000) << c.handles;  // not one more each second
   }
+}
+
+// After a pause, more of them wait for their server than can begin, and each has further work.
+TEST(VexaThreadPool, ContainersTakeTurns) {
+  constexpr uint32_t kContainers = 100, kEach = 4;
+  clientInitParams->numThreadPoolThreads = 10;
+  clientInitParams->maxThreadPoolQueueSize = 1000;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  std::atomic<bool> isPaused{true}, isOver{false};
+  std::atomic<int> ran[kContainers] = {};
+  std::latch done(kContainers * kEach);
+  std::vector<Handle> handles(kContainers * kEach);
+  for (uint32_t i = 0; i < handles.size(); ++i) {
+    const HandleTarget target = {nullptr, 1 + i % kContainers};
+    handles[i].work = [&, i, target] {
+      isPaused.wait(true);
+      usleep(1000);
+      ++ran[i % kContainers];
+      if (isOver) return done.count_down();
+      VexaThreadPool::EnqueueHandle(&handles[i], false, target);
+    };
+    EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&handles[i], false, target));
+  }
+  usleep(300'000);  // other threads take the places of those that wait
+  isPaused = false;
+  isPaused.notify_all();
+  while (*std::max_element(std::begin(ran), std::end(ran)) < 100) usleep(1000);
+  EXPECT_GT(*std::min_element(std::begin(ran), std::end(ran)), 10);
+  isOver = true;
+  done.wait();
 }
 
 }  // namespace

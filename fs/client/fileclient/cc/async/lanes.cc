@@ -83,9 +83,7 @@ Lanes::Place Lanes::EnterAt(int server, const ContainerKey& key, GlobalDispatchW
   if (container.waiting.Empty() && container.running < container.most) {
     Server& at = servers_[container.server];
     at.key = container.server;
-    // Without a running job, it goes before those that have some, but not before its like.
-    const Container* const first = at.ready.Front();
-    const bool isNext = !first || (container.running == 0 && first->running > 0);
+    const bool isNext = at.idle.Empty() && (container.running == 0 || at.ready.Empty());
     if (isNext && HasRoom(at, container)) return Take(&container, &at);
     AddReady(&container, &at);
   }
@@ -108,10 +106,11 @@ bool Lanes::HasRoom(const Server& server, const Container& container) const {
 }
 
 void Lanes::AddReady(Container* container, Server* server) {
-  if (container->running == 0) {
-    server->ready.PushFront(container);
+  if (container->running == 0 && server->called == 0) {
+    server->idle.PushFront(container);  // jobs of those who wait longer may hang
   } else {
-    server->ready.PushBack(container);
+    // Threads are short, so all have to take turns.
+    (container->running == 0 ? server->idle : server->ready).PushBack(container);
   }
 }
 
@@ -161,12 +160,14 @@ GlobalDispatchWA* Lanes::Leave(Place* place) {
 
 // Containers take turns.
 void Lanes::StartWaiting(Server* server, Jobs* next) {
-  while (!server->ready.Empty() && HasRoom(*server, *server->ready.Front())) {
-    Container* const container = server->ready.PopFront();
-    GlobalDispatchWA* const job = container->waiting.PopFront();
-    next->emplace_back(job, Take(container, server));
-    const bool isReady = !container->waiting.Empty() && container->running < container->most;
-    if (isReady) AddReady(container, server);
+  for (auto* const list : {&server->idle, &server->ready}) {
+    while (!list->Empty() && HasRoom(*server, *list->Front())) {
+      Container* const container = list->PopFront();
+      GlobalDispatchWA* const job = container->waiting.PopFront();
+      next->emplace_back(job, Take(container, server));
+      const bool isReady = !container->waiting.Empty() && container->running < container->most;
+      if (isReady) AddReady(container, server);
+    }
   }
 }
 
@@ -179,6 +180,7 @@ void Lanes::Rearrange() {
       waiting.emplace_back(container->key, std::exchange(container->waiting, {}));
     };
     for (auto& [key, server] : servers_) {
+      while (!server.idle.Empty()) take(server.idle.PopFront());
       while (!server.ready.Empty()) take(server.ready.PopFront());
     }
     for (auto& [key, container] : containers_) {

@@ -90,8 +90,8 @@ class Lanes {
     int begun = 0;               // since a job ended, and those that were `called` then
     int64_t changedMs = 0;
     int64_t slowMs = 0;  // when a job last ended that had taken long
-    // Those with waiting jobs that aren't full; first those without a running job.
-    LinkedList<Container, &Container::link> ready;
+    // Those with waiting jobs that aren't full; first `idle`, the ones without a running job.
+    LinkedList<Container, &Container::link> idle, ready;
   };
 
   Place EnterAt(int server, const ContainerKey& key, GlobalDispatchWA* job) VEXA_EXCLUDES(mtx_);
