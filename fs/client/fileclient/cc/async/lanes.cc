@@ -106,11 +106,14 @@ bool Lanes::HasRoom(const Server& server, const Container& container) const {
 }
 
 void Lanes::AddReady(Container* container, Server* server) {
-  if (container->running == 0 && server->called == 0) {
-    server->idle.PushFront(container);  // jobs of those who wait longer may hang
+  const bool isIdle = container->running == 0;
+  auto& list = isIdle ? server->idle : server->ready;
+  // The jobs of those that wait in front may hang, and this one's have just ended. But while threads
+  // are short, all take turns.
+  if (isIdle && server->called == 0) {
+    list.PushFront(container);
   } else {
-    // Threads are short, so all have to take turns.
-    (container->running == 0 ? server->idle : server->ready).PushBack(container);
+    list.PushBack(container);
   }
 }
 
