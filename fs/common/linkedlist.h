@@ -27,6 +27,7 @@ class LinkedList {
   bool Empty() const { return head_ == nullptr; }
   bool Contains(const T* element) const { return (element->*kLink).list == this; }
   T* Front() const { return head_; }
+  T* Back() const { return tail_; }
   static T* Next(const T* element) { return (element->*kLink).next; }
 
   void PushBack(T* element) { Insert(element, tail_, nullptr); }

@@ -1,81 +1,58 @@
 #include "fs/common/workerpool.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
+#include <string>
 #include <utility>
 
 #include "fs/common/clock.h"
-#include "fs/common/mutex.h"
 #include "fs/common/thread.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 namespace {
 
-constexpr int kFreeThreads = 64;   // up to this many, a new thread starts at once,
 constexpr int kManyThreads = 256;  // up to this many, for jobs that wait; above, for stuck ones
 constexpr int64_t kMaxWaitMs = 100;
 constexpr int kFewJobs = 8;  // if fewer were taken in that time, most threads are stuck
 constexpr int64_t kIdleMs = 30'000;
 
-// A thread without work gets its next job handed over directly; jobs queue only while no thread
-// is idle.
-class Pool {
- public:
-  void Submit(GlobalDispatchWA* step);
-  void SubmitAfter(int64_t ms, GlobalDispatchWA* step);
-  bool TrySubmitAfter(int64_t ms, GlobalDispatchWA* step);
-  int Threads();
+std::atomic<int> numThreads{0};  // of all pools
 
- private:
-  // A thread that is idle. Kept for the next one, since it may still be notified when it has woken.
-  struct Idle {
-    CondVar wake;
-    GlobalDispatchWA* step = nullptr;
-    Idle* below = nullptr;
-  };
+struct Job {
+  std::function<void()> body;
+  GlobalDispatchWA step = {};
 
-  // Returns the thread to wake, or null.
-  Idle* SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
-  void StartWorkers(int count) VEXA_REQUIRES(mtx_);
-  // Waits until there is a watcher, without the lock meanwhile.
-  void Watch(int64_t untilMs) VEXA_REQUIRES(mtx_);
-  // False when no thread can be had.
-  bool TryWatch(int64_t untilMs) VEXA_REQUIRES(mtx_);
-  GlobalDispatchWA* NextStep();
-  void WatchLoop();
-
-  Mutex mtx_;
-  StepList queue_ VEXA_GUARDED_BY(mtx_);  // dueMs: when the step was queued
-  int queued_ VEXA_GUARDED_BY(mtx_) = 0;
-  int taken_ VEXA_GUARDED_BY(mtx_) = 0;  // from the queue, since more threads were last wanted
-  // The last one to become idle comes first, so that others can end.
-  Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;
-  Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
-  int threads_ VEXA_GUARDED_BY(mtx_) = 0;
-  int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
-
-  // The watcher is a thread that exists while there are timers or workers.
-  StepList timers_ VEXA_GUARDED_BY(mtx_);
-  CondVar watch_;
-  bool watching_ VEXA_GUARDED_BY(mtx_) = false;
-  int64_t watchUntil_ VEXA_GUARDED_BY(mtx_) = 0;
+  static Job* Make(std::function<void()> body) {
+    auto* const job = new Job{.body = std::move(body)};
+    job->step.arg = job;
+    job->step.cb = [](void* arg, int) {
+      const std::unique_ptr<Job> self(static_cast<Job*>(arg));
+      self->body();
+    };
+    return job;
+  }
 };
 
 // Never destroyed: its threads may outlive main().
-Pool& ThePool() {
-  static Pool* const pool = new Pool;
-  return *pool;
+Workers& ThePool() {
+  static Workers& pool = *new Workers({.name = "vexa.worker", .atOnce = 64});
+  return pool;
 }
 
-void Pool::Submit(GlobalDispatchWA* step) {
+}  // namespace
+
+void Workers::Run(std::function<void()> job) { Run(&Job::Make(std::move(job))->step); }
+
+void Workers::Run(GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
   Idle* const worker = SubmitLocked(step);
   lock.Unlock();  // the worker needs it at once
   if (worker) worker->wake.NotifyOne();
 }
 
-Pool::Idle* Pool::SubmitLocked(GlobalDispatchWA* step) {
+Workers::Idle* Workers::SubmitLocked(GlobalDispatchWA* step) {
   if (Idle* const worker = idle_) {
     idle_ = worker->below;
     worker->step = step;
@@ -85,7 +62,7 @@ Pool::Idle* Pool::SubmitLocked(GlobalDispatchWA* step) {
   queue_.Append(step, step);
   ++queued_;
   if (queued_ <= starting_) return nullptr;
-  if (threads_ < kFreeThreads) {
+  if (threads_ < options_.atOnce) {
     StartWorkers(1);
   } else {
     Watch(step->dueMs + kMaxWaitMs);
@@ -93,14 +70,14 @@ Pool::Idle* Pool::SubmitLocked(GlobalDispatchWA* step) {
   return nullptr;
 }
 
-void Pool::SubmitAfter(int64_t ms, GlobalDispatchWA* step) {
+void Workers::RunAfter(int64_t ms, GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
   step->dueMs = clk::MonoMsIn(ms);
   timers_.InsertByDue(step);
   Watch(step->dueMs + 1);
 }
 
-bool Pool::TrySubmitAfter(int64_t ms, GlobalDispatchWA* step) {
+bool Workers::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
   step->dueMs = clk::MonoMsIn(ms);
   if (!TryWatch(step->dueMs + 1)) return false;
@@ -108,16 +85,12 @@ bool Pool::TrySubmitAfter(int64_t ms, GlobalDispatchWA* step) {
   return true;
 }
 
-int Pool::Threads() {
-  MutexLock lock(mtx_);
-  return threads_;
-}
-
-void Pool::StartWorkers(int count) {
+void Workers::StartWorkers(int count) {
   // Once workers take up all threads that the system allows, it would be too late.
   if (!watching_) Watch(clk::MonoMs() + kIdleMs);
   for (int i = 0; i < count; ++i) {
-    const int err = StartThread("vexa.worker", [this] {
+    const std::string name = options_.name + std::to_string(threads_);
+    const int err = StartThread(name.c_str(), [this] {
       {
         MutexLock lock(mtx_);
         --starting_;
@@ -131,12 +104,13 @@ void Pool::StartWorkers(int count) {
       return;
     }
     ++threads_;
+    ++numThreads;
     ++starting_;
   }
 }
 
 // Null when the thread has been idle for long and has to end.
-GlobalDispatchWA* Pool::NextStep() {
+GlobalDispatchWA* Workers::NextStep() {
   MutexLock lock(mtx_);
   if (!queue_.Empty()) {
     --queued_;
@@ -147,8 +121,11 @@ GlobalDispatchWA* Pool::NextStep() {
   if (spare_) spare_ = spare_->below;
   me->below = idle_;
   idle_ = me;
-  const int64_t until = clk::MonoMs() + kIdleMs;
-  while (!me->step && me->wake.WaitUntil(mtx_, until)) {
+  int64_t until = clk::MonoMs() + kIdleMs;
+  while (!me->step) {
+    if (me->wake.WaitUntil(mtx_, until)) continue;
+    if (threads_ > options_.kept) break;
+    until += kIdleMs;
   }
   GlobalDispatchWA* const step = std::exchange(me->step, nullptr);
   if (!step) {
@@ -156,13 +133,14 @@ GlobalDispatchWA* Pool::NextStep() {
     while (*link != me) link = &(*link)->below;
     *link = me->below;
     --threads_;
+    --numThreads;
   }
   me->below = spare_;
   spare_ = me;
   return step;
 }
 
-void Pool::Watch(int64_t untilMs) {
+void Workers::Watch(int64_t untilMs) {
   while (!TryWatch(untilMs)) {
     // There is no worker either, so the caller has to wait until a thread can be had.
     mtx_.Unlock();
@@ -171,7 +149,7 @@ void Pool::Watch(int64_t untilMs) {
   }
 }
 
-bool Pool::TryWatch(int64_t untilMs) {
+bool Workers::TryWatch(int64_t untilMs) {
   if (!watching_) {
     if (StartThread("vexa.timer", [this] { WatchLoop(); }) != 0) return false;
     watching_ = true;
@@ -183,7 +161,7 @@ bool Pool::TryWatch(int64_t untilMs) {
   return true;
 }
 
-void Pool::WatchLoop() {
+void Workers::WatchLoop() {
   MutexLock lock(mtx_);
   int64_t idleSince = clk::MonoMs(), lastGrown = 0;
   for (;;) {
@@ -217,26 +195,9 @@ void Pool::WatchLoop() {
   }
 }
 
-struct Job {
-  std::function<void()> body;
-  GlobalDispatchWA step = {};
-
-  static Job* Make(std::function<void()> body) {
-    auto* const job = new Job{.body = std::move(body)};
-    job->step.arg = job;
-    job->step.cb = [](void* arg, int) {
-      const std::unique_ptr<Job> self(static_cast<Job*>(arg));
-      self->body();
-    };
-    return job;
-  }
-};
-
-}  // namespace
-
 void WorkerPool::Run(std::function<void()> job) { Run(&Job::Make(std::move(job))->step); }
 
-void WorkerPool::Run(GlobalDispatchWA* step) { ThePool().Submit(step); }
+void WorkerPool::Run(GlobalDispatchWA* step) { ThePool().Run(step); }
 
 void WorkerPool::Run(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* step) {
   step->cb = cb;
@@ -249,12 +210,12 @@ void WorkerPool::RunAfter(int64_t ms, std::function<void()> job) {
   RunAfter(ms, &Job::Make(std::move(job))->step);
 }
 
-void WorkerPool::RunAfter(int64_t ms, GlobalDispatchWA* step) { ThePool().SubmitAfter(ms, step); }
+void WorkerPool::RunAfter(int64_t ms, GlobalDispatchWA* step) { ThePool().RunAfter(ms, step); }
 
 bool WorkerPool::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
-  return ThePool().TrySubmitAfter(ms, step);
+  return ThePool().TryRunAfter(ms, step);
 }
 
-int WorkerPool::Threads() { return ThePool().Threads(); }
+int WorkerPool::Threads() { return numThreads; }
 
 }  // namespace vexa::fs

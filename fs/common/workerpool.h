@@ -11,12 +11,66 @@
 // end with it.
 #pragma once
 
+#include <climits>
 #include <cstdint>
 #include <functional>
 
+#include "fs/common/mutex.h"
 #include "fs/common/workarea.h"
 
 namespace vexa::fs {
+
+// A pool of threads. WorkerPool is one for all; another one has its own threads, for jobs that
+// those of the first may wait for. Lives as long as the process.
+class Workers {
+ public:
+  struct Options {
+    const char* name;     // of its threads, before their number
+    int atOnce = INT_MAX;  // up to this many, a new thread starts at once
+    int kept = 0;          // this many stay, for a process that may start no further ones
+  };
+  explicit Workers(const Options& options) : options_(options) {}
+
+  void Run(std::function<void()> job);
+  void Run(GlobalDispatchWA* step);  // see WorkerPool
+  void RunAfter(int64_t ms, GlobalDispatchWA* step);
+  bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
+
+ private:
+  // A thread that is idle. Kept for the next one, since it may still be notified when it has woken.
+  struct Idle {
+    CondVar wake;
+    GlobalDispatchWA* step = nullptr;
+    Idle* below = nullptr;
+  };
+
+  // Returns the thread to wake, or null.
+  Idle* SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
+  void StartWorkers(int count) VEXA_REQUIRES(mtx_);
+  // Waits until there is a watcher, without the lock meanwhile.
+  void Watch(int64_t untilMs) VEXA_REQUIRES(mtx_);
+  // False when no thread can be had.
+  bool TryWatch(int64_t untilMs) VEXA_REQUIRES(mtx_);
+  GlobalDispatchWA* NextStep();
+  void WatchLoop();
+
+  const Options options_;
+  Mutex mtx_;
+  StepList queue_ VEXA_GUARDED_BY(mtx_);  // dueMs: when the step was queued
+  int queued_ VEXA_GUARDED_BY(mtx_) = 0;
+  int taken_ VEXA_GUARDED_BY(mtx_) = 0;  // from the queue, since more threads were last wanted
+  // The last one to become idle comes first, so that others can end.
+  Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  int threads_ VEXA_GUARDED_BY(mtx_) = 0;
+  int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
+
+  // The watcher is a thread that exists while there are timers or workers.
+  StepList timers_ VEXA_GUARDED_BY(mtx_);
+  CondVar watch_;
+  bool watching_ VEXA_GUARDED_BY(mtx_) = false;
+  int64_t watchUntil_ VEXA_GUARDED_BY(mtx_) = 0;
+};
 
 class WorkerPool {
  public:
@@ -36,7 +90,7 @@ class WorkerPool {
   // serves none. The scheduler has the code.
   static void RunForQueue(std::function<int()> job, DispatchCallback cb, void* arg);
 
-  // For statistics and tests.
+  // Those of all pools, for statistics and tests.
   static int Threads();
 };
 

@@ -52,32 +52,6 @@ TEST(ContainerLanes, JobsOfOneContainerLeaveThreadsToOthers) {
   EXPECT_LE(most, 2);
 }
 
-TEST(Lanes, HowManyJobsBeginAtAServer) {
-  constexpr LaneLimits kUsual = {.ofContainer = 32}, kNarrow = {32, 16, 64};
-  const struct {
-    LaneLimits limits;
-    int running, begun;
-    int64_t quietMs;
-    bool isFirst;
-    int room;
-  } cases[] = {
-      {kUsual, 0, 0, 0, true, 64},
-      {kUsual, 64, 64, 500, false, 0},     // none has ended
-      {kUsual, 64, 64, 1000, false, 1},    // one more each second
-      {kUsual, 300, 300, 1000, false, 0},  // but not without end
-      {kUsual, 300, 300, 10'000, false, 1},
-      {kUsual, 1000, 0, 0, false, 64},  // the server answers, but these hang
-      {kNarrow, 60, 0, 0, false, 4},
-      {kNarrow, 64, 64, 10'000, false, 0},
-      {kNarrow, 64, 64, 500, true, 0},
-      {kNarrow, 64, 64, 1000, true, 1},  // the container may have another server by now
-  };
-  for (const auto& c : cases) {
-    EXPECT_EQ(RoomAtServer(c.limits, c.running, c.begun, c.quietMs, c.isFirst), c.room)
-        << c.running;
-  }
-}
-
 TEST(WaitList, OneEventWakesThreadsAndOperations) {
   Mutex mtx;
   auto* list = new WaitList;

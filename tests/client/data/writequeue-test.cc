@@ -14,8 +14,6 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/client_threads.h"
-#include "fs/client/fileclient/cc/data/fidmap.h"
-#include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/clock.h"
@@ -23,7 +21,6 @@
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fasttime.h"
-#include "tests/support/storedfile.h"
 
 namespace vexa::fs {
 namespace {
@@ -80,11 +77,15 @@ TEST(WriteQueue, SlowsWritersDownButNotJobs) {
   g_WriteQueue.Init(kFlushers);
   g_WriteQueue.Init(100);
   Gate gate;
-  for (int i = 0; i < kFlushers; ++i) EXPECT_FALSE(g_WriteQueue.Enq(new TestBuffer(&gate)));
+  constexpr int kMostFlushes = 64;
+  int numBuffers = 1;
+  while (!g_WriteQueue.Enq(new TestBuffer(&gate)) && numBuffers < 2 * WriteQueue::kFull) {
+    ++numBuffers;
+  }
+  EXPECT_GT(numBuffers, WriteQueue::kFull);
+  EXPECT_LE(numBuffers, WriteQueue::kFull + kMostFlushes + 2);
   gate.Await(&Gate::flushing, kFlushers);
-  for (int i = 0; i < WriteQueue::kFull; ++i) EXPECT_FALSE(g_WriteQueue.Enq(new TestBuffer(&gate)));
-  EXPECT_FALSE(g_WriteQueue.IsFull());
-  EXPECT_TRUE(g_WriteQueue.Enq(new TestBuffer(&gate)));
+  for (int i = 0; i < kMostFlushes; ++i, ++numBuffers) g_WriteQueue.Enq(new TestBuffer(&gate));
   EXPECT_TRUE(g_WriteQueue.IsFull());
 
   // Jobs that wait for each other, and in the end for the flushes, run although no flusher is free.
@@ -104,7 +105,7 @@ TEST(WriteQueue, SlowsWritersDownButNotJobs) {
   }
   gate.Open();
   jobs.back().get_future().wait();
-  gate.Await(&Gate::freed, kFlushers + WriteQueue::kFull + 1);
+  gate.Await(&Gate::freed, numBuffers);
   EXPECT_FALSE(g_WriteQueue.IsFull());
 }
 
@@ -248,57 +249,6 @@ TEST_F(WriteQueueLanes, ASlowServerLeavesFlushersToOthers) {
     EXPECT_LT(slow.freed, static_cast<int>(kSlow / 2));
   }
   slow.Await(&Gate::freed, kSlow);
-}
-
-// Thousands of files may wait for absent servers.
-TEST_F(WriteQueueLanes, FilesOfAnAbsentServerKeepFewBuffers) {
-  constexpr uint32_t kStep = 128 << 10, kMost = 20;  // a buffer takes no more than that at once
-  const auto containerOf = [](const InodeRef& file) {
-    ChunkFid chunk;
-    EXPECT_EQ(client_->fidmap().GetFidForOffset(file.get(), 0, true, &chunk, nullptr), 0);
-    return chunk.fid.cid;
-  };
-  const auto masterOf = [&](const InodeRef& file) {
-    return client_->cidCache().GetBinding(containerOf(file), true).serverId;
-  };
-  const InodeRef stuck = test::NewFile(*client_, {.dataInPrimaryFid = false});
-  InodeRef other;
-  do {
-    other = test::NewFile(*client_, {.dataInPrimaryFid = false});
-  } while (masterOf(other) == masterOf(stuck));
-  Gate absent, open, busy;
-  open.Open();
-  constexpr int kBuffers = 1500, kFlushers = 16;
-  for (int i = 0; i < kBuffers; ++i) {
-    g_WriteQueue.Enq(new TestBuffer(&absent, {client_, containerOf(stuck)}));
-    g_WriteQueue.Wait();
-  }
-  std::string bytes = test::SomeBytes(kStep);
-  iovec iov = {bytes.data(), kStep};
-  g_WriteQueue.Enq(new TestBuffer(&open));
-  open.Await(&Gate::freed, 1);  // the others are in their lane
-  // Returns how many steps the file takes, or takes before its writer has to wait.
-  const auto write = [&](const InodeRef& file, bool mayWait) {
-    for (uint32_t i = 0; i < kMost; ++i) {
-      uint32_t done = 0;
-      const WriteArgs args = {.startOff = i * kStep, .iov = &iov, .numIov = 1, .length = kStep};
-      if (file->writes().WriteSome(args, mayWait, &done) == EINPROGRESS) return i;
-      file->writes().FlushBuffersNoWait();
-    }
-    return kMost;
-  };
-  // The writer is faster than the flushers.
-  for (int i = 0; i < kFlushers; ++i) g_WriteQueue.Enq(new TestBuffer(&busy));
-  EXPECT_EQ(write(stuck, false), 2u);
-  busy.Open();
-  EXPECT_EQ(write(other, true), kMost);
-  absent.Open();
-  EXPECT_EQ(stuck->writes().FlushBuffers(), 0);
-  EXPECT_EQ(other->writes().FlushBuffers(), 0);
-  absent.Await(&Gate::freed, kBuffers);
-  busy.Await(&Gate::freed, kFlushers);
-  EXPECT_EQ(write(stuck, true), kMost);
-  EXPECT_EQ(stuck->writes().FlushBuffers(), 0);
 }
 
 }  // namespace

@@ -101,6 +101,22 @@ class WritesTest : public test::ClientTest {
     }
     return requests;
   }
+
+  // Makes files until `absent` has so many, whose server no longer answers. The others are those of
+  // the other server.
+  static void FilesOfAbsentServer(size_t number, std::vector<InodeRef>* absent,
+                                  std::vector<InodeRef>* others) {
+    while (absent->size() < number || others->empty()) {
+      const InodeRef file = test::NewFile(*client_, {.dataInPrimaryFid = false});
+      ChunkFid chunk;
+      ASSERT_EQ(client_->fidmap().GetFidForOffset(file.get(), 0, true, &chunk, nullptr), 0);
+      const auto master = client_->cidCache().GetBinding(chunk.fid.cid, true).binding;
+      const bool isAbsent =
+          master->GetPeerSockAddr().ends_with(":" + std::to_string(cluster_->Port("fs1")));
+      (isAbsent ? absent : others)->push_back(file);
+    }
+    cluster_->Inject({.server = "fs1", .times = -1, .holdMs = 600'000});
+  }
 };
 
 TEST_F(WritesTest, FromFrontToBack) {
@@ -232,16 +248,7 @@ TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
 // The writers of other files don't notice that a server doesn't answer.
 TEST_F(WritesTest, AnAbsentServerHurtsOnlyItsOwnFiles) {
   std::vector<InodeRef> absent, others;
-  while (absent.size() < 30 || others.empty()) {
-    const InodeRef file = test::NewFile(*client_, {.dataInPrimaryFid = false});
-    ChunkFid chunk;
-    ASSERT_EQ(client_->fidmap().GetFidForOffset(file.get(), 0, true, &chunk, nullptr), 0);
-    const auto master = client_->cidCache().GetBinding(chunk.fid.cid, true).binding;
-    const bool isAbsent =
-        master->GetPeerSockAddr().ends_with(":" + std::to_string(cluster_->Port("fs1")));
-    (isAbsent ? absent : others).push_back(file);
-  }
-  cluster_->Inject({.server = "fs1", .times = -1, .holdMs = 600'000});
+  FilesOfAbsentServer(30, &absent, &others);
   const auto write = [](const InodeRef& file, uint64_t at) {
     iovec text = {const_cast<char*>("text"), 4};
     return file->writes().WriteBuffered({.startOff = at, .iov = &text, .numIov = 1, .length = 4});
@@ -265,6 +272,34 @@ TEST_F(WritesTest, AnAbsentServerHurtsOnlyItsOwnFiles) {
     EXPECT_EQ(file->writes().FlushBuffers(), 0);
     EXPECT_EQ(Content(file), "text");
   }
+}
+
+// Thousands of files may wait for absent servers.
+TEST_F(WritesTest, ManyFilesOfAnAbsentServerKeepFewBuffers) {
+  constexpr uint32_t kStep = 8 << 10, kMost = 20;
+  std::vector<InodeRef> absent, others;
+  FilesOfAbsentServer(300, &absent, &others);
+  std::string bytes = test::SomeBytes(kStep);
+  iovec iov = {bytes.data(), kStep};
+  // Each step makes a buffer. Returns how many there are before the writer has to wait.
+  const auto write = [&](const InodeRef& file, bool mayWait) {
+    for (uint32_t i = 0; i < kMost; ++i) {
+      uint32_t done = 0;
+      const WriteArgs args = {.startOff = i * kStep, .iov = &iov, .numIov = 1, .length = kStep};
+      if (file->writes().WriteSome(args, mayWait, &done) == EINPROGRESS) return i;
+      file->writes().FlushBuffersNoWait();
+    }
+    return kMost;
+  };
+  EXPECT_EQ(write(absent[0], false), kMost);
+  for (size_t i = 1; i + 1 < absent.size(); ++i) write(absent[i], false);
+  EXPECT_EQ(write(absent.back(), false), 2u);
+  EXPECT_EQ(write(others[0], true), kMost);
+  EXPECT_EQ(others[0]->writes().FlushBuffers(), 0);
+  cluster_->Heal();
+  for (const InodeRef& file : absent) EXPECT_EQ(file->writes().FlushBuffers(), 0);
+  EXPECT_EQ(write(absent.back(), true), kMost);
+  EXPECT_EQ(absent.back()->writes().FlushBuffers(), 0);
 }
 
 TEST_F(WritesTest, FailureReachesAllWhoDepend) {

@@ -34,154 +34,96 @@ constexpr int kFirstAsyncQid = GlobalDispatch::CpuQ_DBHelper1;
 // A row that waits for its callback takes some 500 bytes.
 constexpr size_t kMostWaitingCallbacks = 200'000;
 
-constexpr int64_t kWatchMs = 100;
-constexpr int kAtOnce = 10;  // requests that begin at a server, see LaneLimits
-
 thread_local RunsCallbacks* runsCallbacks = nullptr;
+thread_local bool isWorker = false;  // of one of the two pools
 
-// The threads of one of the two pools, and what they have to do. Lasts as long as the process.
-class Pool {
+// The high-priority pool. Lasts as long as the process.
+class UrgentPool {
  public:
-  // `queued`: null if its owner counts them. `replaces`: see Watch.
-  Pool(StatCounter ClientStats::*queued, bool replaces) : queued_(queued), replaces_(replaces) {}
-
   // Starts the threads that are missing. 0 or an errno.
   int Start(int threads, int batch) {
     MutexLock lock(mtx_);
     batch_ = std::max(batch, 1);
-    maxThreads_ = std::max(maxThreads_, threads);
-    return StartThreads(maxThreads_ - threads_);
-  }
-
-  void Enqueue(std::span<ClientAsyncHandle* const> handles, bool areNext = false) {
-    mtx_.Lock();
-    queue_.insert(areNext ? queue_.begin() : queue_.end(), handles.begin(), handles.end());
-    Count(static_cast<ptrdiff_t>(handles.size()));
-    Serve();
-  }
-
-  size_t length() const { return length_.load(std::memory_order_relaxed); }
-  bool HasThisThread() const { return myPool_ == this; }
-  // Whether the calling thread belongs to one of the pools.
-  static bool IsWorker() { return myPool_ != nullptr; }
-
- private:
-  struct Worker {
-    int64_t beganMs = 0;      // its present work; 0: none
-    bool isReplaced = false;  // it has waited for long, so another may have been started
-    ListLink<Worker> link;
-  };
-
-  int StartThreads(int count) VEXA_REQUIRES(mtx_) {
-    for (; count > 0; --count, ++threads_) {
+    for (; threads_ < threads; ++threads_) {
       const std::string name = "DBClntPool" + std::to_string(threads_);
       if (const int err = StartThread(name.c_str(), [this] { Work(); })) return err;
     }
     return 0;
   }
 
+  void Enqueue(std::span<ClientAsyncHandle* const> handles) {
+    MutexLock lock(mtx_);
+    queue_.insert(queue_.end(), handles.begin(), handles.end());
+    Count(static_cast<ptrdiff_t>(handles.size()));
+    handleAvailable_.NotifyOne();  // it wakes others if there is more
+  }
+
+  size_t length() const { return length_.load(std::memory_order_relaxed); }
+
+ private:
   void Count(ptrdiff_t change) VEXA_REQUIRES(mtx_) {
     length_.store(queue_.size(), std::memory_order_relaxed);
-    if (queued_) clientStats.load()->*queued_ += static_cast<uint64_t>(change);
-  }
-
-  // Finds a thread for the next handle, if there is one, and releases the lock.
-  void Serve() VEXA_RELEASE(mtx_) {
-    if (!queue_.empty()) handleAvailable_.NotifyOne();  // it wakes others if there is more
-    const bool isStuck = replaces_ && idle_ == 0 && !queue_.empty();
-    const bool watches = isStuck && !std::exchange(watching_, true);
-    mtx_.Unlock();
-    if (watches) WorkerPool::RunAfter(kWatchMs, [this] { Watch(); });
-  }
-
-  // Runs after 100 ms if no thread was free. Those that have waited for so long no longer count.
-  void Watch() {
-    mtx_.Lock();
-    watching_ = false;
-    const int64_t now = clk::MonoMs();
-    for (Worker* w = workers_.Front(); w && !queue_.empty(); w = workers_.Next(w)) {
-      if (w->isReplaced || w->beganMs == 0 || now - w->beganMs < kWatchMs) continue;
-      w->isReplaced = true;
-      --threads_;
-    }
-    const int missing = maxThreads_ - threads_;
-    if (const int err = StartThreads(std::min(missing, static_cast<int>(queue_.size())))) {
-      TRACE(Client, ERROR, "Error starting a thread for requests: %s(%d)", STRERROR(err), err);
-    }
-    Serve();
+    clientStats.load()->highprithrpoolsize += static_cast<uint64_t>(change);
   }
 
   // Threads take several handles at a time, so that they needn't wait for the lock so often.
   void Work() {
-    myPool_ = this;
+    isWorker = true;
     std::vector<ClientAsyncHandle*> batch;
-    Worker self;
-    mtx_.Lock();
-    workers_.PushBack(&self);
-    while (!self.isReplaced || threads_ < maxThreads_) {
-      if (std::exchange(self.isReplaced, false)) ++threads_;
-      ++idle_;
-      while (queue_.empty()) handleAvailable_.Wait(mtx_);
-      --idle_;
-      // Takes only its share: handles may take long, and other threads may be idle.
-      const size_t share = queue_.size() / static_cast<size_t>(threads_) + 1;
-      const size_t count = std::min({queue_.size(), share, static_cast<size_t>(batch_)});
-      batch.assign(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
-      queue_.erase(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
-      Count(-static_cast<ptrdiff_t>(count));
-      self.beganMs = clk::MonoMs();
-      Serve();
+    for (;;) {
+      {
+        MutexLock lock(mtx_);
+        while (queue_.empty()) handleAvailable_.Wait(mtx_);
+        // Takes only its share: handles may take long, and other threads may be idle.
+        const size_t share = queue_.size() / static_cast<size_t>(threads_) + 1;
+        const size_t count = std::min({queue_.size(), share, static_cast<size_t>(batch_)});
+        batch.assign(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
+        queue_.erase(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(count));
+        Count(-static_cast<ptrdiff_t>(count));
+        if (!queue_.empty()) handleAvailable_.NotifyOne();
+      }
       for (ClientAsyncHandle* handle : batch) handle->doWork();
-      mtx_.Lock();
-      self.beganMs = 0;
     }
-    workers_.Remove(&self);
-    mtx_.Unlock();
   }
 
-  static thread_local const Pool* myPool_;  // the pool to which this thread belongs
-
-  StatCounter ClientStats::*const queued_;
-  const bool replaces_;
   Mutex mtx_;
   CondVar handleAvailable_;
   std::deque<ClientAsyncHandle*> queue_ VEXA_GUARDED_BY(mtx_);
   int batch_ VEXA_GUARDED_BY(mtx_) = 1;
-  int maxThreads_ VEXA_GUARDED_BY(mtx_) = 0;
-  int threads_ VEXA_GUARDED_BY(mtx_) = 0;  // without replaced ones
-  int idle_ VEXA_GUARDED_BY(mtx_) = 0;
-  LinkedList<Worker, &Worker::link> workers_ VEXA_GUARDED_BY(mtx_);
-  bool watching_ VEXA_GUARDED_BY(mtx_) = false;
+  int threads_ VEXA_GUARDED_BY(mtx_) = 0;
   // That of the queue, for threads without the lock. They look often, so it has its own cache line.
   alignas(64) std::atomic<size_t> length_{0};
 };
-thread_local const Pool* Pool::myPool_ = nullptr;
 
-// The normal pool. Handles whose servers don't answer keep a few threads; the others wait in lanes.
-class RequestPool final : Lanes {
+// The normal pool: each handle runs in the lane of its container.
+class RequestPool {
  public:
-  RequestPool() : Lanes({.ofContainer = 1, .atOnce = kAtOnce}) {}
-
-  int Start(int threads, int maxQueue) {
+  void Init(int threads, int maxQueue) {
     // Callbacks may wait for each other's requests, as long as there are threads for all.
-    Limit(threads, std::max(threads, kAtOnce));
-    {
-      MutexLock lock(mtx_);
-      maxQueue_ = maxQueue;
-    }
-    return pool_.Start(threads, 1);  // nobody waits behind a handle whose server is silent
+    lanes_.Limit({threads, threads});
+    isOrdered_ = threads == 1;
+    MutexLock lock(mtx_);
+    maxQueue_ = maxQueue;
   }
 
-  bool Enqueue(ClientAsyncHandle* handle, const HandleTarget& target, bool failIfQueueFull,
-               bool isNext = false) {
+  bool Enqueue(ClientAsyncHandle* handle, const HandleTarget& target, bool failIfQueueFull) {
     {
       MutexLock lock(mtx_);
       if (!WaitForRoom(target, failIfQueueFull)) return false;
       ++waiting_[target];
     }
-    clientStats.load()->thrpoolsize += 1;
-    Serve(new Request(this, handle, target), isNext);
+    Request* const request = MakeRequest(handle, target);
+    // A single thread keeps the order of all requests.
+    lanes_.Run(target.client, isOrdered_ ? 0 : target.cid, &request->link);
     return true;
+  }
+
+  void Move(ClientAsyncHandle* handle, const HandleTarget& target) {
+    {
+      MutexLock lock(mtx_);
+      ++waiting_[target];
+    }
+    Run(MakeRequest(handle, target));
   }
 
   bool HasRoom(const HandleTarget& target, bool failIfQueueFull) {
@@ -190,24 +132,26 @@ class RequestPool final : Lanes {
   }
 
  private:
-  struct Request final : ClientAsyncHandle {
-    Request(RequestPool* p, ClientAsyncHandle* h, const HandleTarget& t)
-        : pool(p), handle(h), target(t) {
-      link.arg = this;
-    }
-    void doWork() override { pool->Run(this); }
-
-    RequestPool* const pool;
-    ClientAsyncHandle* const handle;
-    const HandleTarget target;
-    Place place;  // null until it has been in a lane
-    GlobalDispatchWA link;
+  struct Request {
+    RequestPool* pool;
+    ClientAsyncHandle* handle;
+    HandleTarget target;
+    GlobalDispatchWA link = {};
   };
 
+  Request* MakeRequest(ClientAsyncHandle* handle, const HandleTarget& target) {
+    clientStats.load()->thrpoolsize += 1;
+    auto* const request = new Request{this, handle, target};
+    request->link.arg = request;
+    request->link.cb = [](void* arg, int) {
+      auto* const self = static_cast<Request*>(arg);
+      self->pool->Run(self);
+    };
+    return request;
+  }
+
   bool WaitForRoom(const HandleTarget& target, bool failIfQueueFull) VEXA_REQUIRES(mtx_) {
-    if (pool_.HasThisThread() || RunsCallbacks::Here() || !AsyncTaskExecutor::MayBlockHere()) {
-      return true;
-    }
+    if (isWorker || RunsCallbacks::Here() || !AsyncTaskExecutor::MayBlockHere()) return true;
     const auto isFull = [&]() VEXA_REQUIRES(mtx_) {
       const auto found = waiting_.find(target);
       return found != waiting_.end() && found->second >= maxQueue_;
@@ -219,18 +163,13 @@ class RequestPool final : Lanes {
     return true;
   }
 
-  void Serve(ClientAsyncHandle* request, bool isNext = false) {
-    pool_.Enqueue({&request, 1}, isNext);
-  }
-
   void Run(Request* request) {
-    Place place = request->place;
-    if (!place) place = Enter(request->target.client, request->target.cid, &request->link);
-    if (!place) return;
-    Started(place);
+    const HandleTarget target = request->target;
+    if (!ContainerLanes::GoOn(target.client, target.cid, &request->link)) return;
+    const bool wasWorker = std::exchange(isWorker, true);
     {
       MutexLock lock(mtx_);
-      const auto found = waiting_.find(request->target);
+      const auto found = waiting_.find(target);
       if (--found->second == 0) waiting_.erase(found);
       // Wakes all, because a thread that only checks for room doesn't use it.
       handlesTaken_.NotifyAll();
@@ -239,23 +178,15 @@ class RequestPool final : Lanes {
     ClientAsyncHandle* const handle = request->handle;
     delete request;
     handle->doWork();
-    if (GlobalDispatchWA* const next = Leave(&place)) Begin(next, place);
+    isWorker = wasWorker;
   }
 
-  void Begin(GlobalDispatchWA* job, const Place& place) override {
-    auto* const request = static_cast<Request*>(job->arg);
-    request->place = place;
-    Serve(request);
-  }
-  void FindAgain(VexClient* client, uint32_t cid, GlobalDispatchWA* job) override {
-    if (const Place place = Enter(client, cid, job)) Begin(job, place);
-  }
-
-  Pool pool_{nullptr, true};
+  ContainerLanes lanes_{{.ofContainer = 1}, ContainerLanes::kWaits};
+  std::atomic<bool> isOrdered_{false};
   Mutex mtx_;
   CondVar handlesTaken_;
   int maxQueue_ VEXA_GUARDED_BY(mtx_) = 0;  // for each target; 0: no limit
-  // How many handles there are, in the pool's queue and in lanes.
+  // How many handles there are in lanes.
   std::map<HandleTarget, int> waiting_ VEXA_GUARDED_BY(mtx_);
 };
 
@@ -263,8 +194,8 @@ RequestPool& NormalPool() {
   static RequestPool& pool = *new RequestPool;
   return pool;
 }
-Pool& HighPriPool() {
-  static Pool& pool = *new Pool(&ClientStats::highprithrpoolsize, false);
+UrgentPool& HighPriPool() {
+  static UrgentPool& pool = *new UrgentPool;
   return pool;
 }
 
@@ -309,14 +240,10 @@ int VexaThreadPool::Init() {
   const VexClientInitParams& params = *clientInitParams;
   // Without a thread, requests would never end.
   const auto atLeastOne = [](auto threads) { return std::max(static_cast<int>(threads), 1); };
-  const char* what = "thread pool";
-  int err =
-      NormalPool().Start(atLeastOne(params.numThreadPoolThreads), params.maxThreadPoolQueueSize);
-  if (!err) {
-    what = "high Pri thread pool";
-    err = HighPriPool().Start(atLeastOne(params.highPriThreadPoolThreads),
-                              params.maxThreadPoolBatchSize);
-  }
+  NormalPool().Init(atLeastOne(params.numThreadPoolThreads), params.maxThreadPoolQueueSize);
+  const char* what = "high Pri thread pool";
+  int err = HighPriPool().Start(atLeastOne(params.highPriThreadPoolThreads),
+                                params.maxThreadPoolBatchSize);
   if (!err) {
     what = "threads for requests";
     err = ServeAllQueues("DBAsyncWork");
@@ -349,7 +276,7 @@ bool VexaThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
 }
 
 void VexaThreadPool::MoveHandle(ClientAsyncHandle* handle, const HandleTarget& target) {
-  NormalPool().Enqueue(handle, target, false, true);
+  NormalPool().Move(handle, target);
 }
 
 void VexaThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
@@ -361,7 +288,7 @@ void VexaThreadPool::EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>
 }
 
 bool VexaThreadPool::HasTooManyCallbacks() {
-  return HighPriPool().length() >= kMostWaitingCallbacks && !Pool::IsWorker() &&
+  return HighPriPool().length() >= kMostWaitingCallbacks && !isWorker &&
          !RunsCallbacks::Here() && AsyncTaskExecutor::MayBlockHere();
 }
 

@@ -33,8 +33,8 @@ int MaxBuffers() {
 // Every file may have this many buffers. They keep its server busy, and however many other files
 // there are, a write waits only for buffers of its own file.
 constexpr uint32_t kBuffersOfFile = 8;
-// While servers are away, thousands of files may wait for them.
-constexpr uint32_t kBuffersOfHeldUpFile = 2;
+// Thousands of files may wait for their servers. From so many buffers in all, each file has two.
+constexpr int kManyBuffers = 1500;
 
 // Whether both users have the same rights on servers.
 bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
@@ -181,7 +181,6 @@ void InodeWrites::Append(VexClntWriteBuffer* buffer) {
   buffer->age_ = nextAge_++;
   if (buffers_.Empty()) {
     inode_->client()->idleFlusher().Append(this);
-    isHeldUp_ = true;
   }
   buffers_.PushBack(buffer);
   inode_->wbufCount.fetch_add(1, std::memory_order_release);
@@ -224,7 +223,7 @@ void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
     return;
   }
   buffer->state_ = VexClntWriteBuffer::kQueued;
-  g_WriteQueue.Enq(buffer);
+  g_WriteQueue.Enq(buffer, buffer->FindTarget());
 }
 
 bool InodeWrites::PushOut(const Range& range, uint64_t age) {
@@ -255,7 +254,6 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
       maxEnd_ = std::max(maxEnd_, b->end_);
     }
   }
-  isHeldUp_ = false;
   inode_->BufferArrived();
   if (buffers_.Empty()) {
     maxEnd_ = 0;
@@ -266,7 +264,7 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
     if (PushOut({b->start_, b->end_}, b->age_)) continue;
     --numHeld_;
     b->state_ = VexClntWriteBuffer::kQueued;
-    g_WriteQueue.Enq(b);
+    g_WriteQueue.Enq(b, b->FindTarget());
   }
   arrived_.WakeAll();
 }
@@ -307,8 +305,8 @@ int FinishFile(Inode* inode, bool flush) {
 
 bool InodeWrites::HasTooMany() const {
   const uint32_t count = inode_->wbufCount.load(std::memory_order_relaxed);
-  return (count > kBuffersOfFile && VexClntWriteBuffer::NumUsed() > MaxBuffers()) ||
-         (count >= kBuffersOfHeldUpFile && isHeldUp_ && g_WriteQueue.HoldsMany());
+  const int ofAll = VexClntWriteBuffer::NumUsed();
+  return (count > kBuffersOfFile && ofAll > MaxBuffers()) || (count > 1 && ofAll > kManyBuffers);
 }
 
 bool InodeWrites::IsThrottled() const {

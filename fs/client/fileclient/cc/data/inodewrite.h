@@ -125,9 +125,6 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   WriteBehind behind_;
   std::atomic<int> wbufErr_{0};
-  // None has arrived since a buffer had to wait because its server is away, or since the oldest one
-  // was made: thousands of writers may be faster than the flushers, who find out.
-  std::atomic<bool> isHeldUp_{false};
   std::atomic<int64_t> openedMs_{0};   // when the open buffer was started; 0: there is none
   ListLink<InodeWrites> pendingLink_;  // IdleFlusherList
 

@@ -156,8 +156,6 @@ int VexClntWriteBuffer::Send() {
   }
 }
 
-void VexClntWriteBuffer::HeldUp() { inode_->writes().isHeldUp_ = true; }
-
 int VexClntWriteBuffer::FlushWrite(JniEnvSlot) {
   InodeWrites& writes = inode_->writes();
   // After a failure, further data would only leave a gap.

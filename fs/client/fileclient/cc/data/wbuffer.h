@@ -61,7 +61,6 @@ class VexClntWriteBuffer : public WriteBuffer {
   static int NumUsed();
 
   Target FindTarget() override { return {inode_->client(), fid_.cid}; }
-  void HeldUp() override;
   // Sends the data, after ESTALE once more with the chunk's new id, and reports to InodeWrites.
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;

@@ -1,7 +1,6 @@
-// Sends written data: a few threads take turns to flush files, table puts and stream records.
-//
-// A server that is slow or silent keeps the threads that wait for it, and others take their places.
-// Further buffers for it wait in its lane without a thread, and those for other servers go on.
+// Sends written data of files, table puts and stream records, on threads of its own: others may
+// wait for them. Each buffer goes through the lane of its container, so that a server which is slow
+// or silent holds up no others.
 #pragma once
 
 #include <atomic>
@@ -9,8 +8,6 @@
 
 #include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/fwd.h"
-#include "fs/common/idlethreads.h"
-#include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 #include "fs/common/workarea.h"
 
@@ -35,8 +32,6 @@ class WriteBuffer {
   // Runs on a flusher before FlushWrite, and again every second while the buffer waits, because the
   // data may have to go elsewhere by then.
   virtual Target FindTarget() { return {}; }
-  // It has to wait in a lane, for the first time. Takes no lock.
-  virtual void HeldUp() {}
   // Sends the data; runs on a flusher. 0 or an errno, which the queue only traces.
   virtual int FlushWrite(JniEnvSlot env) = 0;
   // The queue is done with it and won't touch it again, unless this queues it again.
@@ -45,30 +40,27 @@ class WriteBuffer {
  private:
   friend class WriteQueue;
   GlobalDispatchWA link_;
-  Lanes::Place place_;
-  bool isHeldUp_ = false;  // has been in a lane
+  bool isQueued_ = false;  // counts as such
 };
 
 // One for the process. Any thread may call it.
-class WriteQueue : Lanes {
+class WriteQueue {
  public:
   WriteQueue();
 
   static constexpr int kFull = 1000;
 
-  // The most flushers, apart from those that wait for a slow server; they start when there is work
-  // for them. Only the first call has an effect.
+  // How many flushes run at a server that answers quickly. Only the first call has an effect.
   void Init(int numThreads);
 
-  // True when the queue is full: call Wait before queueing more. Never blocks, unless the system
-  // allows the process no thread at all.
-  bool Enq(WriteBuffer* buffer);
+  // `lane`: where the buffer will probably go, if the caller knows. True when the queue is full:
+  // call Wait before queueing more. Never blocks, unless the system allows the process no thread at
+  // all.
+  bool Enq(WriteBuffer* buffer, const WriteBuffer::Target& lane = {});
   // Queues it after a pause.
   void EnqAfter(int64_t ms, WriteBuffer* buffer);
-  // Buffers in lanes don't count.
+  // Buffers in the lanes of containers don't count.
   bool IsFull() const { return numQueued_.load(std::memory_order_relaxed) > kFull; }
-  // Whether that many are in lanes, or have just been released from them.
-  bool HoldsMany() const { return numHeldUp_.load(std::memory_order_relaxed) > kFull; }
   // Waits until it isn't full. Returns at once on a flusher, which would wait for itself.
   void Wait();
 
@@ -77,43 +69,15 @@ class WriteQueue : Lanes {
   static bool OnFlusher();
 
  private:
-  struct Flusher {
-    int64_t beganMs = 0;      // its present buffer; 0: none
-    bool isReplaced = false;  // it takes long, so another may have been started
-    ListLink<Flusher> link;
-  };
+  void Send(WriteBuffer* buffer);
+  void Taken(WriteBuffer* buffer);
 
-  void Flush();  // the flushers' body
-  bool HasWork() const VEXA_REQUIRES(qMtx_) { return !released_.Empty() || !queue_.Empty(); }
-  WriteBuffer* Take() VEXA_REQUIRES(qMtx_);
-  // Finds a thread for the next buffer, if there is one, and releases the lock.
-  void Serve() VEXA_RELEASE(qMtx_);
-  // Runs after 100 ms if no flusher was free.
-  void Watch();
-
-  // For a flusher whose buffer will take long.
-  void Replace(Flusher* flusher);
-  void Send(WriteBuffer* buffer, Flusher* self, JniEnvSlot env);
-
-  void HasToWait(GlobalDispatchWA* buffer) override;
-  void Begin(GlobalDispatchWA* buffer, const Place& place) override;
-  void FindAgain(VexClient*, uint32_t, GlobalDispatchWA* buffer) override { Release(buffer); }
-  void Release(GlobalDispatchWA* buffer);  // from a lane, to the flushers
-
-  Mutex qMtx_;  // innermost
-  CondVar qfullCond_;
-  StepList queue_ VEXA_GUARDED_BY(qMtx_);
-  std::atomic<int> numQueued_{0};             // in queue_; changed under the lock
-  StepList released_ VEXA_GUARDED_BY(qMtx_);  // buffers that were in lanes
-  std::atomic<int> numHeldUp_{0};
-  int maxThreads_ VEXA_GUARDED_BY(qMtx_) = 0;
-  int numThreads_ VEXA_GUARDED_BY(qMtx_) = 0;  // without replaced ones
-  IdleThreads threadAvail_;
-  int qfullWaiters_ VEXA_GUARDED_BY(qMtx_) = 0;
-
-  LinkedList<Flusher, &Flusher::link> flushers_ VEXA_GUARDED_BY(qMtx_);
-  GlobalDispatchWA watch_;
-  bool watching_ VEXA_GUARDED_BY(qMtx_) = false;
+  ContainerLanes lanes_;
+  std::atomic<bool> isReady_{false};
+  std::atomic<int> numQueued_{0};
+  Mutex mtx_;  // innermost
+  CondVar hasRoom_;
+  int numWaiters_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 extern WriteQueue& g_WriteQueue;
 

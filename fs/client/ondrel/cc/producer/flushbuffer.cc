@@ -78,8 +78,12 @@ int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uin
 
 OndrelFlushBuffer::OndrelFlushBuffer(std::shared_ptr<OndrelSendBuffer> buffer,
                                      ProducerRecordBatch* batches, int numBatches, uint64_t size,
-                                     int err)
-    : buffer_(std::move(buffer)), batches_(batches), size_(size), err_(err) {
+                                     FlushLane lane, int err)
+    : buffer_(std::move(buffer)),
+      batches_(batches),
+      size_(size),
+      err_(err),
+      lane_(std::move(lane)) {
   results_.reserve(static_cast<size_t>(numBatches));
   for (const ProducerRecordBatch* b = batches; b; b = b->next_) {
     results_.push_back({.records = b->records()});
@@ -93,13 +97,14 @@ OndrelFlushBuffer::~OndrelFlushBuffer() {
 }
 
 WriteBuffer::Target OndrelFlushBuffer::FindTarget() {
-  if (err_ == 0 && rows_.empty()) err_ = Prepare();
+  if (err_ == 0 && !stream_) err_ = OpenStream();
   if (err_ || unsent_.empty()) return {};
   key_ = MakeKey();
   // The cached one may be newer.
   const TabletRef known = Table::Of(*stream_->inode_).tablets().Find(key_);
   if (known || (tablet_ && !tablet_->Holds(key_))) tablet_ = known;
-  return {stream_->vexclient_.get(), (tablet_ ? tablet_->fid_ : stream_->fid()).cid};
+  lane_ = {stream_->vexclient_, (tablet_ ? tablet_->fid_ : stream_->fid()).cid};
+  return lane_.target();
 }
 
 int OndrelFlushBuffer::FlushWrite(JniEnvSlot) {
@@ -149,9 +154,7 @@ void OndrelFlushBuffer::RunCallbacks() {
   delete this;
 }
 
-// ---- The rows
-
-int OndrelFlushBuffer::Prepare() {
+int OndrelFlushBuffer::OpenStream() {
   OndrelProducer& producer = buffer_->producer();
   const SendTarget& target = buffer_->target();
   if (const int err = producer.OpenStreamAndCache(target.streamName(), &stream_)) {
@@ -159,14 +162,20 @@ int OndrelFlushBuffer::Prepare() {
           target.topicFullName.c_str());
     return err;
   }
-  if (stream_->fid() != target.streamFid) return ESTALE;  // another stream has taken the name
+  // Another stream may have taken the name.
+  return stream_->fid() == target.streamFid ? 0 : ESTALE;
+}
+
+// ---- The rows
+
+int OndrelFlushBuffer::Prepare() {
   const ActAs user(stream_->user_);
   SchemaRef schema;
   const TableSchema::Family* family = nullptr;
   const std::string& name = OndrelInternalDefaults::default_instance().cfmessages();
   if (const int err = Table::Of(*stream_->inode_).schema().GetFamily(name, &schema, &family)) {
     TRACE(Ondrel, ERROR, "GetFamilyId in OndrelFlushBuffer constructor failed %d, topic %s", err,
-          target.topicFullName.c_str());
+          buffer_->target().topicFullName.c_str());
     return err;
   }
   family_ = static_cast<int32_t>(family->id);
@@ -182,7 +191,7 @@ int OndrelFlushBuffer::Prepare() {
     }
     if (result.err) {
       TRACE(Ondrel, ERROR, "Error %d during encoding row %zu out of %zu, topic %s", result.err,
-            rows_.size(), results_.size(), target.topicFullName.c_str());
+            rows_.size(), results_.size(), buffer_->target().topicFullName.c_str());
     }
   }
   std::erase_if(unsent_, [this](uint32_t i) { return results_[i].err != 0; });
@@ -224,6 +233,8 @@ std::string OndrelFlushBuffer::MakeKey() const {
 // ---- Sending
 
 int64_t OndrelFlushBuffer::Send() {
+  // Not before: many buffers may wait for their servers.
+  if (err_ == 0 && rows_.empty()) err_ = Prepare();
   if (err_) {
     if (err_ == ESTALE)
       buffer_->producer().RefreshTopicMetadataForTopic(buffer_->target().topicFullName);

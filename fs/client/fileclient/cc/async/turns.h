@@ -1,0 +1,116 @@
+// The rules by which jobs that wait for servers get their turn, without threads, locks or clocks.
+//
+//  1. At each server, LaneLimits::ofServer jobs may run that began within the last 6 ms. Older
+//     ones don't count: so a server that takes longer gets more threads, and a quick one doesn't.
+//  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, 16
+//     for each job that ends. While none ends, one begins each second, because another server may
+//     have taken its container over, and only a request finds out.
+//  3. When all servers together have 256 jobs that began within 6 ms, each may have only one.
+//
+// Within these limits servers take turns, and so do the containers of each.
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/linkedlist.h"
+#include "fs/common/workarea.h"
+
+namespace vexa::fs {
+
+struct LaneLimits {
+  int ofContainer;    // how many of its jobs run at the same time
+  int ofServer = 32;  // see rule 1. With 1, jobs begin one after the other, unless one takes 100 ms
+};
+
+// A lane has the jobs of one container at one server.
+class Turns {
+  struct Lane;
+  struct Server;
+
+ public:
+  struct LaneKey {
+    VexClient* client = nullptr;
+    int server = 0;
+    uint32_t cid = 0;  // 0: several containers, or none; such a lane has no limit of its own
+    auto operator<=>(const LaneKey&) const = default;
+  };
+  struct Place {  // what a job takes while it runs
+    Lane* lane = nullptr;
+    int64_t beganMs = 0;
+  };
+
+  explicit Turns(const LaneLimits& limits) : limits_(limits) {}
+  void Limit(const LaneLimits& limits) { limits_ = limits; }
+
+  void Add(const LaneKey& key, GlobalDispatchWA* job);
+  void End(const Place& place, int64_t nowMs);
+  // A running job goes on in another lane of the same server. False if that is full.
+  bool Move(Place* place, const LaneKey& key);
+  static const LaneKey& KeyOf(const Place& place) { return place.lane->key; }
+
+  // The next job that may begin, or null. To be called until then after each change.
+  GlobalDispatchWA* Next(int64_t nowMs, Place* place);
+  // Whether jobs wait only until others don't count any more: LookAgain after kWindowMs.
+  bool IsShort() const { return isShort_; }
+  void LookAgain();
+
+  bool HasWaiting() const { return numWaiting_ > 0; }
+  // Takes all waiting jobs away, those first whose turn would have come first.
+  std::vector<std::pair<LaneKey, StepList>> TakeWaiting();
+
+  static constexpr int kWindowMs = 3;
+
+ private:
+  // How many jobs began lately and still run: in this window of time and the one before.
+  class Recent {
+   public:
+    int Count(int64_t nowMs, int64_t windowMs);
+    void Began() { ++now_; }
+    void Ended(int64_t beganMs);
+
+   private:
+    int now_ = 0, before_ = 0;
+    int64_t nowFromMs_ = 0, beforeFromMs_ = 0;
+  };
+  struct Lane {
+    LaneKey key;
+    Server* server = nullptr;
+    int running = 0;
+    StepList waiting;
+    ListLink<Lane> link;  // Server::idle or busy
+  };
+  struct Server {
+    int running = 0;
+    Recent recent;
+    int allowed = 0;  // how many may begin by rule 2
+    int64_t beganMs = 0;
+    bool takesLast = false;
+    // Lanes with waiting jobs that aren't full; first `idle`, those without a running job.
+    LinkedList<Lane, &Lane::link> idle, busy;
+    ListLink<Server> link;  // line_
+
+    bool HasWaiting() const { return !idle.Empty() || !busy.Empty(); }
+  };
+
+  Lane* LaneOf(const LaneKey& key);
+  void Line(Lane* lane);  // if it has waiting jobs and isn't full
+  void Line(Server* server);
+  void Leave(Lane* lane);
+  bool IsCrowded(const Server& server) const;  // rule 2 applies
+  bool HasRoom(Server* server, int64_t nowMs);
+
+  LaneLimits limits_;
+  std::map<LaneKey, Lane> lanes_;                         // those with jobs
+  std::map<std::pair<VexClient*, int>, Server> servers_;  // those with jobs
+  LinkedList<Server, &Server::link> line_;                // those that may have room
+  Recent recent_;
+  int numRunning_ = 0, numWaiting_ = 0;
+  bool isShort_ = false;
+};
+
+}  // namespace vexa::fs
