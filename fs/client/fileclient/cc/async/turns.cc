@@ -8,7 +8,8 @@ namespace {
 constexpr int kFew = 64;           // that many at a server may hang
 constexpr int kForEachAnswer = 16;
 constexpr int kMany = 256;
-constexpr int kShared = 192;       // jobs that began lately, of all servers
+constexpr int kShared = 128;       // jobs of all servers that began in the last two windows
+constexpr int kSharedWindowMs = 10;
 constexpr int kMostThatHang = 1024;  // of all servers; beyond that, each may have one
 // A little less than the second after which waiting jobs look for their servers again.
 constexpr int64_t kPauseMs = 900, kLongPauseMs = 9900;
@@ -106,7 +107,7 @@ bool Turns::HasRoom(Server* server, int64_t nowMs) {
   }
   // With 1, jobs keep their order, so the windows are longer. 
   const int64_t windowMs = limits_.ofServer == 1 ? 100 : kWindowMs * (1 + server->running / kMany);
-  const int most = recent_.Count(nowMs, kWindowMs) < kShared ? limits_.ofServer : 1;
+  const int most = recent_.Count(nowMs, kSharedWindowMs) < kShared ? limits_.ofServer : 1;
   const bool hasRoom = server->recent.Count(nowMs, windowMs) < most;
   isShort_ |= !hasRoom;
   return hasRoom;
@@ -114,7 +115,7 @@ bool Turns::HasRoom(Server* server, int64_t nowMs) {
 
 GlobalDispatchWA* Turns::Next(int64_t nowMs, Place* place) {
   while (Server* const server = line_.Front()) {
-    if (recent_.Count(nowMs, kWindowMs) >= 2 * kShared) {
+    if (recent_.Count(nowMs, kSharedWindowMs) >= 2 * kShared) {
       isShort_ = true;
       return nullptr;
     }

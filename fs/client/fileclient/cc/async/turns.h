@@ -5,7 +5,8 @@
 //  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, 16
 //     for each job that ends. While none ends, one begins each second, because another server may
 //     have taken its container over, and only a request finds out.
-//  3. When all servers together have 256 jobs that began within 6 ms, each may have only one.
+//  3. When processors are short, all servers look slow. So once 128 jobs have begun within 20 ms,
+//     rule 1 leaves each server a single one, and from 256 on none.
 //
 // Within these limits servers take turns, and so do the containers of each.
 #pragma once
