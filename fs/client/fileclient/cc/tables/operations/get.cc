@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/servers/allatonce.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/dbclient/getrpc.h"
 #include "fs/client/fileclient/cc/tables/operations/getcall.h"
@@ -118,7 +119,9 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
   Arena* const arena = call_->NewArena();
   ++clientStats.load()->stgaalloc;
   iovec payload;
-  const int err = DBGetRPC(call_->inode, op.tablet->fid_, &request, reply, &payload, arena);
+  const Fid& tablet = op.tablet->fid_;
+  const int err = call_->inode->client()->cidCache().WatchGet(
+      tablet.cid, [&] { return DBGetRPC(call_->inode, tablet, &request, reply, &payload, arena); });
   if (reply->schemaversionold()) call_->SchemaIsOld();
   if (err == 0) return TakeRows(op, *reply, payload, arena, todo);
 
