@@ -121,8 +121,6 @@ TEST(RangeMapTest, EndsAreExclusive) {
     const int* found = map.FindFirstInRange(c.start, c.end);
     EXPECT_EQ(found ? *found : 0, c.found) << c.start << '-' << c.end;
   }
-  EXPECT_EQ(*map.FindNext("b"), 2);
-  EXPECT_EQ(map.FindNext("f"), nullptr);
 }
 
 }  // namespace

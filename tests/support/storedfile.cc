@@ -99,6 +99,9 @@ fs::InodeRef NewFile(fs::VexClient& client, const StoredAs& as) {
   request.mutable_sattr()->set_chunksize(as.chunkSize);
   request.mutable_sattr()->set_datainprimaryfid(as.dataInPrimaryFid);
   request.mutable_sattr()->set_cancompress(as.compressor >= 0);
+  if (as.compressor >= 0) {
+    request.mutable_sattr()->set_compressortype(static_cast<uint32_t>(as.compressor));
+  }
   request.mutable_sattr()->set_wiresecurityenabled(as.sealed);
   Require(client.AddCredentials(request.mutable_creds()), "credentials");
   fs::CreateResponse reply;

@@ -46,13 +46,6 @@ class RangeMap {
     if (it == tree_.end()) return nullptr;
     return endKey.empty() || it->first.lt(endKey) ? &it->second.value : nullptr;
   }
-  // The first range that starts above the key, or null. With it, a loop over ranges can go on from
-  // the last one's start key, even if ranges were added or removed meanwhile.
-  T* FindNext(const StringRef& startKey) {
-    typename Tree::Iterator it = tree_.NSeek(startKey);
-    if (it != tree_.end() && it->first.equals(startKey)) ++it;
-    return it == tree_.end() ? nullptr : &it->second.value;
-  }
 
   // Calls f(T&) for each range in the order of the keys; f must not change the map.
   template <typename F>

@@ -122,7 +122,8 @@ class WritesTest : public test::ClientTest {
 TEST_F(WritesTest, FromFrontToBack) {
   for (const bool local : {false, true}) {
     g_clientSettings.configuredLocalIO = local;
-    for (const int compressor : {-1, int{CompressionType::LZF}, int{CompressionType::LZ4}}) {
+    for (const int compressor :
+         {-1, int{CompressionType::LZF}, int{CompressionType::LZ4}, int{CompressionType::ZLIB}}) {
       for (const uint32_t step : {777u, 64 * kKiB, kMiB}) {
         const std::string content = test::SomeBytes(3 * kMiB + 77);
         const InodeRef file =
@@ -137,7 +138,9 @@ TEST_F(WritesTest, FromFrontToBack) {
         EXPECT_EQ(stream.flushBuffers(), 0);
         EXPECT_TRUE(Content(file) == content) << local << " " << compressor << " " << step;
         // Small steps don't mean small requests.
-        EXPECT_LT(Requests().size(), 40u);
+        const std::vector<WriteFileRequest> requests = Requests();
+        EXPECT_LT(requests.size(), 40u);
+        EXPECT_TRUE(compressor < 0 || requests.back().compressortype() == uint32_t(compressor));
         EXPECT_EQ(stream.closeFile(true), 0);
         EXPECT_EQ(stream.write(content.data(), 1), -EBADF);
       }

@@ -264,6 +264,37 @@ class TableApiTest : public test::ClientTest {
                              .times = -1,
                              .holdMs = 600'000});
   }
+  class MultiGet {
+   public:
+    MultiGet(const string& table, std::vector<string> keys) : keys_(std::move(keys)) {
+      std::vector<const byte_t*> bytes;
+      for (const string& key : keys_) bytes.push_back(Bytes(key));
+      const std::vector<size_t> lengths(keys_.size(), 1);
+      EXPECT_EQ(hb_multiget_create(bytes.data(), lengths.data(), keys_.size(), &get_), 0);
+      EXPECT_EQ(hb_multiget_set_table(get_, table.data(), table.size()), 0);
+    }
+    ~MultiGet() { hb_multiget_destroy(get_); }
+    void Send(hb_client_t client) {
+      values_ = {};
+      const auto cb = [](int32_t err, hb_client_t, hb_multiget_t, hb_result_t* rows, void* self) {
+        auto* const get = static_cast<MultiGet*>(self);
+        string values = err ? std::to_string(err) : "";
+        for (size_t i = 0; !err && i < get->keys_.size(); ++i) {
+          values += Value(rows[i]);
+          hb_result_destroy(rows[i]);
+        }
+        get->values_.set_value(values);
+      };
+      EXPECT_EQ(hb_multiget_send(client, get_, cb, this), 0);
+    }
+    string Await() { return values_.get_future().get(); }
+
+   private:
+    const std::vector<string> keys_;
+    hb_multiget_t get_ = nullptr;
+    std::promise<string> values_;
+  };
+
   // From now on, the cluster doesn't know who has the row's tablet.
   void LoseServers(hb_client_t client) {
     ASSERT_EQ(GetError(client), 0);  // its schema and tablet are known
@@ -676,40 +707,9 @@ TEST_F(TableApiTest, RequestsForASilentServerLeaveThreadsToOthers) {
   Destroy(client);
 }
 
-// Of their rows, those on the silent server are read first. Whatever comes of the others, a request
-// that is sent again reads all anew.
+// Of their rows, those that hang are read first. Whatever comes of the others, a request that is
+// sent again reads all anew.
 TEST_F(TableApiTest, MultiGetsForASilentServerLeaveThreadsToOthers) {
-  class MultiGet {
-   public:
-    MultiGet(const string& table, std::vector<string> keys) : keys_(std::move(keys)) {
-      std::vector<const byte_t*> bytes;
-      for (const string& key : keys_) bytes.push_back(Bytes(key));
-      const std::vector<size_t> lengths(keys_.size(), 1);
-      EXPECT_EQ(hb_multiget_create(bytes.data(), lengths.data(), keys_.size(), &get_), 0);
-      EXPECT_EQ(hb_multiget_set_table(get_, table.data(), table.size()), 0);
-    }
-    ~MultiGet() { hb_multiget_destroy(get_); }
-    void Send(hb_client_t client) {
-      values_ = {};
-      const auto cb = [](int32_t err, hb_client_t, hb_multiget_t, hb_result_t* rows, void* self) {
-        auto* const get = static_cast<MultiGet*>(self);
-        string values = err ? std::to_string(err) : "";
-        for (size_t i = 0; !err && i < get->keys_.size(); ++i) {
-          values += Value(rows[i]);
-          hb_result_destroy(rows[i]);
-        }
-        get->values_.set_value(values);
-      };
-      EXPECT_EQ(hb_multiget_send(client, get_, cb, this), 0);
-    }
-    string Await() { return values_.get_future().get(); }
-
-   private:
-    const std::vector<string> keys_;
-    hb_multiget_t get_ = nullptr;
-    std::promise<string> values_;
-  };
-
   constexpr int kGets = 100;
   hb_client_t client = Client();
   ASSERT_TRUE(Spread({"a", "h", "z"}));
@@ -718,18 +718,22 @@ TEST_F(TableApiTest, MultiGetsForASilentServerLeaveThreadsToOthers) {
   for (int i = 0; i < kGets; ++i) silent.emplace_back(table_, std::vector<string>{"h", "z", "a"});
   fs::clk::TestTime time;
   for (const bool isRefused : {true, false}) {
-    std::atomic<int> ended{0}, failed{0};
-    for (const char* key : {"a", "h", "z"}) {
-      Put(client, new Change{key, key + string(isRefused ? "1" : "2"), &ended, &failed});
-    }
-    Flush(client);
-    time.Advance(1);  // the server answers nothing from now on
+    const auto put = [&] {
+      std::atomic<int> ended{0}, failed{0};
+      for (const char* key : {"a", "h", "z"}) {
+        Put(client, new Change{key, key + string(isRefused ? "1" : "2"), &ended, &failed});
+      }
+      Flush(client);
+    };
+    put();
+    time.Advance(1);  // the server answers no gets from now on
     const int fault = Silence();
     cluster_->Log();
     first.Send(client);
     ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::GetProc));
-    time.Advance(1200);
+    time.Advance(isRefused ? 1200 : 3200);
     for (MultiGet& get : silent) {
+      if (!isRefused) put();  // the server answers everything else
       get.Send(client);
       healthy.Send(client);
       EXPECT_EQ(healthy.Await(), isRefused ? "h1a1" : "h2a2");
@@ -751,6 +755,43 @@ TEST_F(TableApiTest, MultiGetsForASilentServerLeaveThreadsToOthers) {
     }
     cluster_->Heal();
   }
+  Destroy(client);
+}
+
+// They wait for the table's server, which tells where the rows are.
+TEST_F(TableApiTest, MultiGetsOfUnknownTabletsLeaveThreadsToOthers) {
+  hb_client_t client = Client();
+  int err = 0;
+  const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(table);
+  cluster_->Order("split " + table_ + " m");
+  fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
+  for (fs::TabletRef a; !a || a->fid_.cid == table->primaryFid().cid;) {
+    cluster_->Order("move " + table_ + " a");
+    tablets.ClearTabletCache();
+    ASSERT_EQ(tablets.GetTabletEntry("a", &a), 0);
+  }
+  fs::clk::TestTime time;
+  const int fault = cluster_->Inject({.program = fs::DBServerProgramId,
+                                      .procedure = fs::TabletLookupProc,
+                                      .times = -1,
+                                      .holdMs = 600'000});
+  cluster_->Log();
+  std::deque<MultiGet> gets;
+  const auto send = [&] { gets.emplace_back(table_, std::vector<string>{"a", "z"}).Send(client); };
+  const auto lookUps = [] {
+    return cluster_->Requests(fs::DBServerProgramId, fs::TabletLookupProc).size();
+  };
+  send();
+  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::TabletLookupProc));
+  time.Advance(3200);
+  for (int i = 0; i < 100; ++i) {
+    send();
+    hb_result_destroy(Read(client, "a"));
+  }
+  EXPECT_LT(lookUps(), 50u);
+  cluster_->Heal(fault);
+  for (MultiGet& get : gets) EXPECT_EQ(get.Await(), "");
   Destroy(client);
 }
 

@@ -60,6 +60,13 @@ class GatewayTest : public test::ClientTest {
   static size_t Sent(int program = kGateway, int procedure = 0) {
     return cluster_->Requests(program, procedure).size();
   }
+  int FindTier(VexClient& client, VolumeTier* tier) const {
+    GetTierWA get;
+    get.cid = file_.cid;
+    const int err = get.Wait(client);
+    *tier = get.tier;
+    return err;
+  }
 
   int Send(const GatewayRequest& request, bool async) {
     if (!async) return SendReqToSORNGw(*client_, request);
@@ -178,7 +185,7 @@ TEST_F(GatewayTest, FindingTheGateway) {
 
   // The cluster has no gateway at first, and has one later.
   cluster_->Stop("gw0");
-  EXPECT_EQ(GetVolumeTier(*other, file_, &tier), EAGAIN);
+  EXPECT_EQ(FindTier(*other, &tier), EAGAIN);
   EXPECT_EQ(Sent(ZuveProgramId, zuve::VolumeTierGatewayProc), 4u);
   cluster_->Start("gw0");
 
@@ -195,7 +202,7 @@ TEST_F(GatewayTest, FindingTheGateway) {
   for (int i = 0; i < 8; ++i) {
     threads.emplace_back([&] {
       VolumeTier found;
-      EXPECT_EQ(GetVolumeTier(*other, file_, &found), 0);
+      EXPECT_EQ(FindTier(*other, &found), 0);
       EXPECT_TRUE(found.isECTier);
       EXPECT_EQ(found.ecStripeletSize, 4u << 20);
     });
@@ -239,7 +246,7 @@ TEST_F(GatewayTest, TierWithoutAGateway) {
                     .body = none.SerializeAsString()});
   for (int i = 0; i < 2; ++i) {
     VolumeTier tier;
-    EXPECT_EQ(GetVolumeTier(*other, file_, &tier), 0);
+    EXPECT_EQ(FindTier(*other, &tier), 0);
     EXPECT_EQ(tier.gateway, nullptr);
     EXPECT_EQ(tier.ecStripeletSize, 4u << 20);
   }

@@ -31,6 +31,7 @@
 #include "fs/common/stats.h"
 #include "fs/proto/dbfilters.pb.h"
 #include "fs/proto/dbserver.pb.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/tabletest.h"
 
 namespace vexa::fs {
@@ -218,6 +219,23 @@ TEST_F(RowsTest, AreReadAgainWhenTheyWereRefused) {
       cluster_->Order("rows 0 0 0");
     }
   }
+}
+
+// All requests have the old tablet, but not each has to find the new one.
+TEST_F(RowsTest, AreReadAtOnceWhereOthersWereFound) {
+  MakeTable({"k"});
+  Model rows;
+  std::vector<string> keys;  // so that each needs a request of its own
+  for (int i = 0; i < 300; ++i) {
+    for (const char* tablet : {"a", "z"}) rows[keys.emplace_back(tablet + std::to_string(i))] = "v";
+  }
+  ASSERT_EQ(Put(rows), 0);
+  clk::TestTime time;
+  time.SkipSleeps();
+  cluster_->Order("move " + path_ + " z");
+  const int64_t before = test::SkippedMs();
+  EXPECT_EQ(Get(keys).rows, rows);
+  EXPECT_LT(test::SkippedMs() - before, 10'000);
 }
 
 TEST_F(RowsTest, AreNotTakenFromRepliesThatDontFit) {

@@ -119,8 +119,10 @@ TEST_F(TierToolsTest, Stripelets) {
 }
 
 TEST_F(TierToolsTest, StripesOfAGroup) {
-  VolumeTier tier;
-  ASSERT_EQ(GetVolumeTier(*client_, client_->GetRootFid(), &tier), 0);
+  GetTierWA find;
+  find.cid = client_->GetRootFid().cid;
+  ASSERT_EQ(find.Wait(*client_), 0);
+  RpcBinding* const gateway = find.tier.gateway;
   std::vector<Fid> stripes;
   Check<sorngateway::CGAllocStripeRequest, sorngateway::CGAllocStripeResponse>(
       SORNGatewayServerProgramId, 1000,
@@ -130,7 +132,7 @@ TEST_F(TierToolsTest, StripesOfAGroup) {
       },
       [](auto* r) { Fid(1, 2, 3).CopyTo(r->add_stripeids()); },
       [&] {
-        const int err = ECAllocStripe(*client_, tier.gateway, 5, 2, &stripes);
+        const int err = ECAllocStripe(*client_, gateway, 5, 2, &stripes);
         return Text(err, stripes.size());
       },
       "0 1");
@@ -141,7 +143,7 @@ TEST_F(TierToolsTest, StripesOfAGroup) {
         Fid(1, 2, 3).CopyTo(r->add_stripeids());
       },
       [](auto* r) { r->set_status(ENOENT); },
-      [&] { return Text(ECDeleteStripe(*client_, tier.gateway, 5, stripes), 0); }, "2 0");
+      [&] { return Text(ECDeleteStripe(*client_, gateway, 5, stripes), 0); }, "2 0");
 }
 
 TEST_F(TierToolsTest, Containers) {

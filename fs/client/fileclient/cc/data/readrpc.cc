@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/data/rdma_transfer.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/servers/clientids.h"
+#include "fs/common/compressor.h"
 #include "fs/common/stats.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -97,7 +98,7 @@ int ReadChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallP
   request.clear_rdmabaseaddr();
   rdma_ = nullptr;
   request.clear_maxcompressortype();
-  if (payload->procId == FileReadMCProc) request.set_maxcompressortype(FCT_ZLIB);
+  if (payload->procId == FileReadMCProc) request.set_maxcompressortype(CompressionType::MaxVal);
   request.set_numretries(payload->failedTries);
   request.set_retryingoncrcfailure(checksumFailures_ + decryptFailures_ > 0);
 

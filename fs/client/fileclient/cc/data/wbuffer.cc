@@ -59,7 +59,7 @@ bool Keep(VexClntWriteBuffer* buffer) {
 
 // The algorithm for the file's data, if it is compressed at all.
 uint8_t CompressorFor(VexClient& client, uint8_t type) {
-  const bool isNewer = type == CompressionType::LZ4 || type == CompressionType::ZLIB;
+  const bool isNewer = type > CompressionType::LZF && type <= CompressionType::MaxVal;
   return isNewer && client.UseMCProc() ? type : uint8_t{CompressionType::LZF};
 }
 

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
 #include "fs/common/trace.h"
@@ -35,6 +36,7 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
   int PrepareColumns() override;
   uint32_t NextContainer() const;
   bool Enqueue(bool failIfQueueFull);
+  int ChooseRows(std::vector<ApiCommonGet*>* gets, bool* hasMore);
   int Read(std::vector<hb_result_t>* results);
   void Complete(int err, std::vector<hb_result_t>* results);
 
@@ -66,11 +68,12 @@ void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multige
   if (err) Complete(err, nullptr);
 }
 
-// The container that has all rows that are left, or the first one whose server is silent. Its rows
+// The container that has all rows that are left, or the first one that holds up gets. Its rows
 // wait alone, in its own lane: requests for several containers share theirs, and would hold each
 // other up. 0: several containers whose servers answer.
 uint32_t VexaDBGetHandle::NextContainer() const {
   CidCache& places = vdbClient_->vdbConn->vexClient->cidCache();
+  const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
   TabletRef tablet;
   uint32_t cid = UINT32_MAX;  // none yet
   int changes = 0;
@@ -78,7 +81,8 @@ uint32_t VexaDBGetHandle::NextContainer() const {
     if (row.result) continue;
     const uint32_t last = std::exchange(cid, ContainerOf(row.rowKey, &tablet));
     if (cid == last) continue;
-    if (places.HasSilentMaster(cid)) return cid;
+    const uint32_t next = cid ? cid : tableCid;  // the tablet has to be looked up first
+    if (places.HoldsUpGets(next)) return next;
     ++changes;
   }
   return changes == 1 ? cid : 0;
@@ -99,23 +103,36 @@ int VexaDBGetHandle::PrepareColumns() {
   return 0;
 }
 
+// The rows in cid_. If that is the table's container, it first has to tell where unknown rows are.
+int VexaDBGetHandle::ChooseRows(std::vector<ApiCommonGet*>* gets, bool* hasMore) {
+  Inode* const table = vdbInode_->inode.get();
+  gets->reserve(rows.size());
+  TabletRef tablet;
+  for (VexaCGet& row : rows) {
+    if (row.result) continue;
+    uint32_t cid = cid_ ? ContainerOf(row.rowKey, &tablet) : 0;
+    if (cid == 0 && cid_ == table->primaryFid().cid) {
+      const int err = Table::Of(*table).tablets().GetTabletEntry(row.rowKey, &tablet);
+      if (err) return err;
+      cid = tablet->fid_.cid;
+    }
+    if (cid == cid_) {
+      gets->push_back(&row);
+    } else {
+      *hasMore = true;
+    }
+  }
+  return 0;
+}
+
 int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
   const AsUserOf user(*vdbClient_->vdbConn);
   if (user.err()) return user.err();
   std::vector<ApiCommonGet*> gets;
-  gets.reserve(rows.size());
-  TabletRef tablet;
-  bool hasMore = false;
-  for (VexaCGet& row : rows) {
-    if (row.result) continue;
-    if (cid_ == 0 || ContainerOf(row.rowKey, &tablet) == cid_) {
-      gets.push_back(&row);
-    } else {
-      hasMore = true;
-    }
-  }
-  bool isOfRow = false;
-  if (const int err = apiCommonGet(gets, vdbInode_->inode.get(), {}, &isOfRow)) {
+  bool hasMore = false, isOfRow = false;
+  int err = ChooseRows(&gets, &hasMore);
+  if (!err) err = apiCommonGet(gets, vdbInode_->inode.get(), {}, &isOfRow);
+  if (err) {
     const int told = TellGetError(err, isOfRow);
     TRACE(LibHdfsApi, ERROR, "Could not perform GET operation on table %s: err = %s(%d)",
           vdbInode_->path.c_str(), STRERROR(err), told);
@@ -126,8 +143,7 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
   for (size_t i = 0; i < rows.size(); ++i) {
     VexaCGet& row = rows[i];
     if (!row.result) continue;
-    const int err =
-        MakeResult(vdbInode_, row.tableName, row.nsName, std::move(row.result), &(*results)[i]);
+    err = MakeResult(vdbInode_, row.tableName, row.nsName, std::move(row.result), &(*results)[i]);
     if (err) return err;
   }
   return 0;

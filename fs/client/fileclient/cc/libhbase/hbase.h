@@ -16,9 +16,10 @@
  * outstanding. So hold no lock that the callback takes.
  *
  * ENOBUFS means that too many requests are waiting, or too many puts and deletes for their
- * callbacks: try again later, and not from within the callback that gets it. Errors of all calls
- * may be negative: a get gives EACCES when its whole request was refused, and -EACCES when only its
- * row was. Compare the absolute value.
+ * callbacks: try again later, and not from within the callback that gets it. EAGAIN, too, is a
+ * reason to try again: no server could answer for now. Errors of all calls may be negative: a get
+ * gives EACCES when its whole request was refused, and -EACCES when only its row was. Compare the
+ * absolute value.
  *
  * Who owns what:
  * - Nothing that is passed with a length is copied. Keys, names, qualifiers and values stay the
@@ -252,7 +253,8 @@ int32_t hb_get_set_timestamp(hb_get_t get, int64_t ts);
 int32_t hb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t max_ts); /* max_ts excluded */
 int32_t hb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra);
 
-/* `results` has one result for each key, in the order of the keys; it is null after an error. */
+/* `results` has one result for each key, in the order of the keys; it is null after an error. Large
+ * multi-gets are several times faster if their keys are sorted. */
 typedef void (*hb_multiget_cb)(int32_t err, hb_client_t client, hb_multiget_t get,
                                hb_result_t* results, void* extra);
 

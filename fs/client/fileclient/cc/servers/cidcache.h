@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <cerrno>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -115,12 +116,26 @@ class CidCache {
   }
   bool IsServerAlive(ServerIdx serverId);
   // The engine tells of each request, and of each answer, whatever its status.
-  void ServerAsked(ServerIdx serverId) { servers_[serverId].Asked(); }
-  void ServerAnswered(ServerIdx serverId) { servers_[serverId].Answered(); }
-  // See FServer::IsSilent. False while the master is unknown.
+  void ServerAsked(ServerIdx serverId) { servers_[serverId].silence.Asked(); }
+  void ServerAnswered(ServerIdx serverId) { servers_[serverId].silence.Answered(); }
+  // False while the master is unknown.
   bool HasSilentMaster(uint32_t cid) {
     const ServerIdx master = MasterOf(cid);
-    return master && servers_[master].IsSilent();
+    return master && servers_[master].silence.IsLongerThan(1000);
+  }
+  // Gets may hang although the server answers other requests, or while the container has no server.
+  // `get` waits for rows there, or for a table's tablets; returns its error.
+  template <typename F>
+  int WatchGet(uint32_t cid, F get) {
+    Silence& silence = getSilences_[cid % getSilences_.size()];
+    silence.Asked();
+    const int err = get();
+    if (err != EAGAIN) silence.Answered();  // otherwise it has given up
+    return err;
+  }
+  // Whether a get for the container would probably have to wait for long.
+  bool HoldsUpGets(uint32_t cid) {
+    return HasSilentMaster(cid) || getSilences_[cid % getSilences_.size()].IsLongerThan(3000);
   }
 
   // ---- What was learned about a server or container
@@ -294,6 +309,7 @@ class CidCache {
 
   QuickRoutes quick_;
   ServerTable servers_;  // changed under cidMtx_
+  std::array<Silence, 4096> getSilences_;  // by container; a few may share one
 
   Mutex cidMtx_;
   std::unordered_map<uint32_t, std::unique_ptr<CidCacheEntry>> entries_ VEXA_GUARDED_BY(cidMtx_);

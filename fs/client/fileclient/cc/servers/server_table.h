@@ -20,34 +20,40 @@ namespace vexa::fs {
 
 using ServerIdx = uint16_t;  // 0 means no server
 
+// Since when somebody who was asked has answered nothing. Any thread may call it.
+class Silence {
+ public:
+  void Asked() {
+    const int64_t last = askedMs_.load(std::memory_order_relaxed), now = clk::MonoMs();
+    if (last <= 0 && last != -now) askedMs_.store(now, std::memory_order_relaxed);
+  }
+  void Answered() {
+    const int64_t last = askedMs_.load(std::memory_order_relaxed);
+    if (last > 0) askedMs_.store(-last, std::memory_order_relaxed);
+  }
+  // Who is only slow answers something in that time.
+  bool IsLongerThan(int64_t ms) const {
+    const int64_t last = askedMs_.load(std::memory_order_relaxed);
+    return last > 0 && clk::MonoMs() - last > ms;
+  }
+
+ private:
+  // When it was first asked since its last answer; negative once it has answered. Not written again
+  // in the same millisecond, so that busy threads seldom do.
+  std::atomic<int64_t> askedMs_{0};
+};
+
 struct FServer {
   std::vector<RpcBinding*> bindings;  // one for each port, at least one
 
   std::atomic<bool> valid{true};
   std::atomic<int64_t> downSinceMs{0};  // 0: it isn't known to be down
   std::atomic<uint32_t> turn{0};        // counts choices, to use the bindings in turn
-
-  // When it was first asked since its last answer; negative once it has answered. Not written again
-  // in the same millisecond, so that busy threads seldom do.
-  std::atomic<int64_t> askedMs{0};
+  Silence silence;
 
   bool IsAlive() const {
     return valid.load(std::memory_order_relaxed) &&
            downSinceMs.load(std::memory_order_relaxed) == 0;
-  }
-
-  void Asked() {
-    const int64_t last = askedMs.load(std::memory_order_relaxed), now = clk::MonoMs();
-    if (last <= 0 && last != -now) askedMs.store(now, std::memory_order_relaxed);
-  }
-  void Answered() {
-    const int64_t last = askedMs.load(std::memory_order_relaxed);
-    if (last > 0) askedMs.store(-last, std::memory_order_relaxed);
-  }
-  // Whether it was asked and has answered nothing for a second. Slow servers aren't silent.
-  bool IsSilent() const {
-    const int64_t last = askedMs.load(std::memory_order_relaxed);
-    return last > 0 && clk::MonoMs() - last > 1000;
   }
 
   // Guarded like the table. Once a row's gateway is known, it stays the same.

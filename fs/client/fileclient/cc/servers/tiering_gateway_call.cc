@@ -136,14 +136,6 @@ std::vector<RpcBinding*> GetBindingToSornGw(const VexClient& client, const Gatew
   return bindings;
 }
 
-int GetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier) {
-  GetTierWA get;
-  get.cid = fid.cid;
-  const int err = get.Wait(client);
-  if (!err) *tier = get.tier;
-  return err;
-}
-
 bool TryGetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier) {
   const uint64_t volId = client.cidCache().TryGetVolIdForCid(fid.cid);
   return volId && client.tiers().TryGet(static_cast<uint32_t>(volId), tier);

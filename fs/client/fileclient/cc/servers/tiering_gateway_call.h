@@ -94,9 +94,7 @@ class SendReqToSORNGwWA : public ServerSteps<SendReqToSORNGwWA> {
 // A binding for each port, at most four; none of them is null.
 std::vector<RpcBinding*> GetBindingToSornGw(const VexClient& client, const GatewayInfo& gateway);
 
-// What the tier of a file's volume is like. The first function may wait; the second one only uses
-// what is known.
-int GetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier);
+// What the tier of a file's volume is like, if that is known. GetTierWA also asks the ZUVE.
 bool TryGetVolumeTier(VexClient& client, const Fid& fid, VolumeTier* tier);
 
 // The gateways of the servers that have a container, in the order of its replicas. Asks the ZUVE.

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/common/clock.h"
 
@@ -111,7 +112,9 @@ int TabletCache::GetTabletEntry(const StringRef& key, TabletRef* tablet, bool wi
   for (Fid stale;;) {
     if (!found) {
       LookupTabletOp lookup(inode_, key);
-      if (const int err = lookup.Wait(client)) return err;
+      const int err =
+          client.cidCache().WatchGet(inode_->primaryFid().cid, [&] { return lookup.Wait(client); });
+      if (err) return err;
       found = std::move(lookup.tablet);
       AddTabletEntry(found);
     }

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/servers/allatonce.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/dbclient/getrpc.h"
 #include "fs/client/fileclient/cc/tables/operations/getcall.h"
@@ -44,7 +45,7 @@ class BatchedGet {
   int Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo);
   int TakeRows(const BatchedGetOp& op, const GetResponse& reply, const iovec& payload, Arena* arena,
                std::vector<BatchedGetOp>* todo);
-  int Again(BatchedGetOp op, const TabletVerdict& verdict, std::vector<BatchedGetOp>* todo);
+  int Again(BatchedGetOp op, TabletVerdict verdict, std::vector<BatchedGetOp>* todo);
   int FillRequest(const BatchedGetOp& op, GetRequest* request);
   // Asked each time, because the caller may run out of time meanwhile.
   bool IsHard() const { return call_->inode->client()->mountMode().IsHard(); }
@@ -118,7 +119,9 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
   Arena* const arena = call_->NewArena();
   ++clientStats.load()->stgaalloc;
   iovec payload;
-  const int err = DBGetRPC(call_->inode, op.tablet->fid_, &request, reply, &payload, arena);
+  const Fid& tablet = op.tablet->fid_;
+  const int err = call_->inode->client()->cidCache().WatchGet(
+      tablet.cid, [&] { return DBGetRPC(call_->inode, tablet, &request, reply, &payload, arena); });
   if (reply->schemaversionold()) call_->SchemaIsOld();
   if (err == 0) return TakeRows(op, *reply, payload, arena, todo);
 
@@ -184,11 +187,16 @@ int BatchedGet::TakeRows(const BatchedGetOp& op, const GetResponse& reply, const
   return 0;
 }
 
-int BatchedGet::Again(BatchedGetOp op, const TabletVerdict& verdict,
-                      std::vector<BatchedGetOp>* todo) {
+int BatchedGet::Again(BatchedGetOp op, TabletVerdict verdict, std::vector<BatchedGetOp>* todo) {
   if (verdict.step == TabletStep::kDone) return verdict.error;
   if (verdict.step == TabletStep::kLookUp) {
-    call_->table.tablets().InvalidateTabletEntry(*op.tablet);
+    TabletCache& tablets = call_->table.tablets();
+    const TabletRef known = tablets.Find(call_->gets[op.gets[0]]->getKey());
+    if (known && known->fid_ != op.tablet->fid_) {
+      verdict.delayMs = 0;  // another request has found the new tablet
+    } else {
+      tablets.InvalidateTabletEntry(*op.tablet);
+    }
   }
   if (verdict.delayMs > 0) clk::SleepMs(verdict.delayMs);
   if (verdict.step == TabletStep::kSend) {
