@@ -42,7 +42,8 @@ struct ClusterConfEntry {
   std::string name;
   std::vector<ZUVEHost> hosts;
   bool tryLater = false;       // it has no hosts only because of that
-  bool isProvisional = false;  // named by its server until somebody knows its name
+  bool isUnlisted = false;     // a caller named one of its servers, and that is its name here, too
+  bool isProvisional = false;  // the same, until somebody knows its name
 };
 
 // False for a line without a usable server or with a bad option. Options are stored for the calling

@@ -84,7 +84,7 @@ TEST(DefaultAway, OthersAreFound) {
       test::Eventually([&] { return !connectCluster("unknown", 0, {}, &err) && err == ENOENT; }));
 
   EXPECT_EQ(connectCluster("localhost", secure.Port("zuve0"), {}, &err), nullptr);
-  EXPECT_EQ(err, ErrNoTicket) << "listed as 127.0.0.1";
+  EXPECT_EQ(err, ENOENT) << "listed as 127.0.0.1";
 
   // Without a ticket, nobody can tell either.
   home.Heal(answer);

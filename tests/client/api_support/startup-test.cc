@@ -52,6 +52,16 @@ TEST(StartupDeathTest, WithoutDescriptorsTheUserIsLookedUpAgain) {
               std::string("starts in /user/") + getpwuid(getuid())->pw_name);
 }
 
+// The thread that was starting the library doesn't exist in the child.
+TEST(StartupDeathTest, AChildForkedMeanwhileIsTold) {
+  const MutexLock starting(clientInitMutex);
+  const auto start = [] {
+    alarm(20);
+    _exit(init({}));
+  };
+  EXPECT_EXIT(start(), testing::ExitedWithCode(ESTALE), "");
+}
+
 TEST(Startup, WithOptionsOfItsOwnTheCoreSiteFileTellsTheDefaultCluster) {
   const std::string home = test::MakeHome(), site = home + "/hadoop/hadoop-9/etc/hadoop";
   std::filesystem::create_directories(site);

@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/servers/unreachable_zuves.h"
 #include "fs/client/fileclient/cc/servers/zuve_op.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/util.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
@@ -208,6 +209,38 @@ TEST_P(ZuveCallTest, BothRoads) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Script, ZuveCallTest, testing::ValuesIn(kRows));
+
+// Thousands of requests may fail at the same time.
+TEST_F(ZuveClientTest, TellsEachNodesErrorNowAndThen) {
+  mode_.Set(false);
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  const std::unique_ptr<ZuveClient> client = Client();
+  // Calls ten times. How often the log tells this.
+  const auto told = [&](const std::string& line) {
+    trace.Reset();
+    const zuve::ClusterInfoRequest request;
+    zuve::ClusterInfoResponse reply;
+    for (int i = 0; i < 10; ++i)
+      EXPECT_NE(client->Call(kRead, request, &reply, {.limitMs = 900}), 0);
+    std::string text(1 << 16, '\0');
+    text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+    int count = 0;
+    for (size_t at = 0; (at = text.find(line, at)) != text.npos; ++at) ++count;
+    return count;
+  };
+  world->cluster.Inject(Away(""));
+  EXPECT_EQ(told("to ZUVE failed with error"), 3);
+  EXPECT_EQ(told("to ZUVE failed with error"), 0);
+  world->time.Advance(5'000);
+  EXPECT_EQ(told("to ZUVE failed with error"), 3);
+  world->cluster.Heal();
+  world->cluster.Inject({.program = ZuveProgramId, .times = -1, .status = EIO});
+  EXPECT_EQ(told("returned status 5"), 10);
+  world->cluster.Heal();
+  world->cluster.Inject({.program = ZuveProgramId, .times = -1, .status = EROFS});
+  EXPECT_EQ(told("to ZUVE failed with error 30"), 3);
+}
 
 // ---- The list of nodes
 

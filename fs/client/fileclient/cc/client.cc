@@ -30,6 +30,7 @@
 #include "fs/common/security.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcheader.h"
 #include "fs/rpc/rpcthr.h"
@@ -125,24 +126,36 @@ int VexClient::Init() {
   return 0;
 }
 
+// Services start with nothing else, and get their other tickets from the ZUVE.
+static bool HasServerTicket(const std::string& cluster) {
+  TicketAndKey ticket;
+  return Security::GetSecurityInstance()->GetTicketAndKeyForCluster(
+             ServerKeyType::ZuveKey, cluster.c_str(), &ticket) == 0 &&
+         Security::IsTicketAndKeyUsable(ticket);
+}
+
 int VexClient::FindClusterRoot() {
   const BindingOptions bindings = {.clusterName = options_.clusterName,
                                    .useSingleBrennPort = options_.useSingleBrennPort,
                                    .numRpcThreads = RpcThr::numRpcThrServers()};
   cidCache_->Init(bindings);
   const bool rootIsGiven = options_.rootCidServer != nullptr;
-  // Connections keep the cluster's name. If that is only an address, for which there is no ticket,
-  // they would fail clients that know the right name later.
+  ServerKeyType zuveKey = keyForZuve_;
+  // Connections keep the cluster's name and the type of key. If the name is only an address, for
+  // which there is no ticket, they would fail clients that know the right name later.
   if (securityEnabled_ && !rootIsGiven && !options_.zuves.empty() &&
       SecurityHelper::CheckTicketPresence(clusterName().c_str(), keyForZuve_) != 0) {
-    TRACE(Client, ERROR,
-          "RPC to ZUVE failed since there is no ticket to reach ZUVE. Use vexalogin to obtain a "
-          "ticket and retry. Cluster %s",
-          clusterName().c_str());
-    return ErrNoTicket;
+    if (!HasServerTicket(clusterName())) {
+      TRACE(Client, ERROR,
+            "RPC to ZUVE failed since there is no ticket to reach ZUVE. Use vexalogin to obtain a "
+            "ticket and retry. Cluster %s",
+            clusterName().c_str());
+      return ErrNoTicket;
+    }
+    zuveKey = ServerKeyType::ZuveKey;
   }
   if (!rootIsGiven || !options_.zuves.empty()) {
-    if (const int err = zuve_->Init(options_.zuves, keyForZuve_)) return err;
+    if (const int err = zuve_->Init(options_.zuves, zuveKey)) return err;
   }
   uint32_t rootCid = options_.rootCid;
   if (rootIsGiven) {

@@ -124,9 +124,9 @@ VexClient* connectCluster(const char* host, uint16_t port, const ConnectArgs& ar
   const ClusterConfEntry* cluster = FindOrLearn(host, &notAsked, lookup);
   if (!cluster && port != 0) cluster = ccp.load()->AddCluster(host, port, notAsked != 0);
   VexClient* const client = Connect(cluster, args, err);
-  // There may be a ticket under the name that nobody could tell.
-  const bool isUnknown = !cluster || (cluster->isProvisional && *err == ErrNoTicket);
-  if (isUnknown && notAsked) *err = notAsked;
+  // Only its name tells whether it needs a ticket, and which.
+  const bool isUnknown = !cluster || (cluster->isUnlisted && *err == ErrNoTicket);
+  if (isUnknown) *err = notAsked ? notAsked : ENOENT;
   return client;
 }
 

@@ -54,12 +54,16 @@ namespace {
 std::atomic<bool> started{false};
 std::atomic<bool> isForkedCopy{false};
 
-int WatchForks() {
-  static const int err = pthread_atfork(nullptr, nullptr, [] {
-    isForkedCopy.store(started.load(std::memory_order_relaxed), std::memory_order_relaxed);
-  });
-  return err;
+void NoteFork() {
+  // If a thread was just starting the library, it holds the lock, and doesn't exist in the child.
+  if (started.load(std::memory_order_relaxed) || !clientInitMutex.TryLock()) {
+    isForkedCopy.store(true, std::memory_order_relaxed);
+  } else {
+    clientInitMutex.Unlock();
+  }
 }
+// When the library is loaded, because other threads may fork during the start.
+const int watchForksErr = pthread_atfork(nullptr, nullptr, &NoteFork);
 
 constexpr int kMinPoolPages = 2560;
 
@@ -267,7 +271,7 @@ int AskAboutUser(const ZuveRequest& request) {
 }
 
 int Start(const InitArgs& args, const VexClientInitParams& params, bool needsShmem) {
-  if (const int err = WatchForks()) return err;
+  if (watchForksErr) return watchForksErr;
   if (!params.disableRdmaTransport) InitRdmaHelper(false);
   if (const int err = StartRpc(args, params)) return err;
   PublishStats();
@@ -284,7 +288,8 @@ int Start(const InitArgs& args, const VexClientInitParams& params, bool needsShm
 
 template <typename StartFn>
 int StartOnce(StartFn start) {
-  if (started.load(std::memory_order_acquire)) return IsForkedCopy() ? ESTALE : 0;
+  if (IsForkedCopy()) return ESTALE;
+  if (started.load(std::memory_order_acquire)) return 0;
   MachineUsersOnly noClientYet;
   MutexLock lock(clientInitMutex);
   if (started.load(std::memory_order_relaxed)) return 0;

@@ -36,8 +36,9 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads);
 // while the program works with another one, which mustn't wait for it: EAGAIN after ten seconds,
 // and at once for the next half minute. `ask` may still run then. The library must have started.
 int AskDefaultCluster(std::function<int(VexClient&)> ask);
-// Whether this process is a fork of one in which the library had started. The library's threads
-// only exist in that process, and may have held locks here, so requests would wait for ever.
+// Whether this process is a fork of one in which the library had started, or was just starting. The
+// library's threads only exist in that process, and may have held locks here, so requests would
+// wait for ever.
 bool IsForkedCopy();
 
 // Sets the trace levels of all modules, for instance "DEBUG" or "DEFAULT". Unknown names change

@@ -157,7 +157,10 @@ ClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port, bo
   ZUVEHost server(ServerText(host, port));
   if (server.ips.empty()) return nullptr;
   SetClusterConfParsingDone();
-  return Add({.name = name, .hosts = {std::move(server)}, .isProvisional = isProvisional});
+  return Add({.name = name,
+              .hosts = {std::move(server)},
+              .isUnlisted = true,
+              .isProvisional = isProvisional});
 }
 
 ClusterConfEntry* FCClusterConfParser::LookupVexaDBCluster(const char* hosts) {

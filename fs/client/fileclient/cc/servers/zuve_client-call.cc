@@ -105,7 +105,7 @@ ZuveVerdict ZuveCallWA::Judge(int rpcError) {
     TRACE_FAILURE(Cidcache, status == EAGAIN ? ENOENT : status,
                   "RPC to ZUVE %s, proc %u returned status %d(%s)", peer.c_str(), request_.procId,
                   status, STRERROR(status));
-  } else {
+  } else if (zuve_->MustTell(node_, verdict.error)) {
     TRACE(Cidcache, ERROR, "RPC proc %d to ZUVE failed with error %d(%s), zuve %s, numTries %d",
           request_.procId, verdict.error, STRERROR(verdict.error), peer.c_str(), tries_.count);
   }

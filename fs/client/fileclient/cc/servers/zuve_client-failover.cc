@@ -95,10 +95,12 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
 bool ZuveClient::RefreshZuves() {
   if (IsKvStoreClient()) return false;
   if (RereadZuveInfo(true)) return true;
-  TRACE(Cidcache, ERROR, "MoveToNextZuve: No valid ZUVE entries, sleep 5 seconds");
-  std::istringstream nodes(DebugString());
-  for (std::string node; std::getline(nodes, node);)
-    TRACE(Cidcache, ERROR, "ZUVE %s", node.c_str());
+  if (MustTell(nullptr, 0)) {
+    TRACE(Cidcache, ERROR, "MoveToNextZuve: No valid ZUVE entries, sleep 5 seconds");
+    std::istringstream nodes(DebugString());
+    for (std::string node; std::getline(nodes, node);)
+      TRACE(Cidcache, ERROR, "ZUVE %s", node.c_str());
+  }
   UpdateZuveInfo();
   clk::SleepMs(kNoZuvePauseMs);
   return false;

@@ -111,6 +111,15 @@ std::string ZuveClient::DebugString() {
 
 // ---- Requests
 
+bool ZuveClient::MustTell(const RpcBinding* node, int error) {
+  const int64_t now = clk::MonoMs();
+  MutexLock lock(zuveMtx_);
+  int64_t& toldMs = toldMs_[{node, error}];
+  if (toldMs && now - toldMs < 5'000) return false;
+  toldMs = now;
+  return true;
+}
+
 int ZuveClient::Call(const ZuveRequest& request, bool patient) {
   ZuveCallWA call;
   call.zuve_ = this;

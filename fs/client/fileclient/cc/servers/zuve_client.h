@@ -7,9 +7,11 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -176,6 +178,9 @@ class ZuveClient {
 
   int Call(const ZuveRequest& request, bool patient);
 
+  // Thousands of requests may fail alike: false if the same was logged in the last five seconds.
+  bool MustTell(const RpcBinding* node, int error);
+
   int& CurrentIdx(bool master) VEXA_REQUIRES(zuveMtx_);
   std::vector<Slot> Bind(const std::vector<ZuveAddress>& zuves);
   void Install(std::vector<ZuveAddress>* zuves);
@@ -198,6 +203,7 @@ class ZuveClient {
   std::vector<Slot> zuves_ VEXA_GUARDED_BY(zuveMtx_);  // in order of preference
   int curZuve_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int masterZuveIdx_ VEXA_GUARDED_BY(zuveMtx_) = -1;  // -1: not chosen yet
+  std::map<std::pair<const RpcBinding*, int>, int64_t> toldMs_ VEXA_GUARDED_BY(zuveMtx_);
 
   // A thread is renewing the list.
   bool rereadingZuveInfo_ VEXA_GUARDED_BY(zuveMtx_) = false;

@@ -1,0 +1,44 @@
+// A service has only its host's server ticket, and gets the others with that.
+
+#include <gtest/gtest.h>
+
+#include "baseutils/src/cc/securityhelper.h"
+#include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/names/open.h"
+#include "fs/common/errors.h"
+#include "fs/common/security.h"
+#include "fs/proto/security.pb.h"
+#include "tests/support/cluster.h"
+
+namespace vexa::fs {
+namespace {
+
+TEST(ServerTicket, IsEnough) {
+  const test::LocalCluster cluster({"--secure"});
+  setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  setenv("VEXA_TICKETFILE_LOCATION", "/nowhere/ticket", 1);
+  int err = 0;
+  EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
+  EXPECT_EQ(err, ErrNoTicket);
+
+  // Connections keep the type of their ticket, so an expired one mustn't decide.
+  Security& security = *Security::GetSecurityInstance();
+  ASSERT_EQ(SecurityHelper::AddNewVexaServerTicketEntries(), 0);
+  TicketAndKey ticket;
+  ASSERT_EQ(security.GetTicketAndKeyForCluster(ZuveKey, "local", &ticket), 0);
+  TicketAndKey expired = ticket;
+  expired.set_expirytime(1);
+  ASSERT_EQ(security.SetTicketAndKey(ZuveKey, "local", expired), 0);
+  EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
+  EXPECT_EQ(err, ErrNoTicket);
+
+  ASSERT_EQ(security.SetTicketAndKey(ZuveKey, "local", ticket), 0);
+  VexClient* const client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  VexClntFileAttr attr;
+  EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+}  // namespace
+}  // namespace vexa::fs
