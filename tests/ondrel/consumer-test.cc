@@ -135,6 +135,25 @@ TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   }
 }
 
+// However long its backlog, a partition lets the others have their turns.
+TEST_F(ConsumerTest, PartitionsTakeTurns) {
+  constexpr int kMessages = 2000;
+  constexpr int64_t kMostInRow = 64;
+  CreateTopic("t");
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, kMessages, 1000);
+  config_.maxPollRecords_ = 1;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  const auto isEven = [&] {
+    return read_["t/0"] > kMostInRow && read_["t/1"] > kMostInRow && read_["t/2"] > kMostInRow;
+  };
+  for (int i = 0; i < kMessages && !isEven(); ++i) {
+    Expect(1);
+    usleep(500);  // usually long enough to fetch more
+  }
+  EXPECT_TRUE(isEven());
+}
+
 // Topics and partitions are added and removed during a subscription.
 TEST_F(ConsumerTest, TopicsChange) {
   config_.SetMetadataMaxAgeMillis(200);

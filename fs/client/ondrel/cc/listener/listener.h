@@ -321,8 +321,9 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void PollErrors(ListenerResultSet* results) VEXA_REQUIRES(listenerMtx_);
   void PollFeeds(ListenerResultSet* results, std::vector<ScanBufferRef>* retired)
       VEXA_REQUIRES(listenerMtx_);
-  // What a poll leaves of a partition: nothing, messages for the next poll, or an error.
-  enum class Rest : uint8_t { kNothing, kMore, kError };
+  // What a poll leaves of a partition: nothing; a row, of which the next poll returns the rest; or
+  // more rows or an error, which come after other partitions.
+  enum class Rest : uint8_t { kNothing, kPartOfRow, kForLater };
   Rest PollFeed(FeedBuffer* feed, ListenerResultSet* results, std::vector<ScanBufferRef>* retired,
                 bool* isFull) VEXA_REQUIRES(listenerMtx_);
   void AddFeedToHasDataList(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
