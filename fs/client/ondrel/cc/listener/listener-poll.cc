@@ -1,6 +1,6 @@
 // Polls return what has been fetched, and change over to what a group's meta servers have assigned.
 // They never ask a server themselves, but the first poll of a group's member waits until the meta
-// servers have been asked, even beyond its own timeout.
+// servers have been asked, even beyond its own timeout; after 5 s, until there are messages.
 #include <algorithm>
 #include <cerrno>
 #include <utility>
@@ -17,6 +17,7 @@ namespace vexa::fs {
 
 int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
   constexpr uint64_t kForEver = uint64_t{1} << 50;
+  constexpr int64_t kFirstMs = 5000;     // not less: programs may poll once, and then seek
   const auto self = shared_from_this();  // keeps it alive if another thread closes it
   std::vector<ScanBufferRef> retired;    // released after the lock
   const int64_t startMs = clk::MonoMs();
@@ -39,8 +40,14 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
       continue;
     }
     if (isFirstInGroup && AwaitsGroup()) {
-      listenerFetchDataCv_.Wait(listenerMtx_);
-      continue;
+      if (clk::MonoMs() < startMs + kFirstMs) {
+        listenerFetchDataCv_.WaitUntil(listenerMtx_, startMs + kFirstMs);
+        continue;
+      }
+      if (hasData_.Empty()) {
+        listenerFetchDataCv_.Wait(listenerMtx_);
+        continue;
+      }
     }
     PollErrors(results);
     PollFeeds(results, &retired);

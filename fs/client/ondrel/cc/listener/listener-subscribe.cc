@@ -50,7 +50,10 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
 
 void ListenerImpl::DropSubscription() {
   RevokeSubscription();
-  for (const ListenerTopicRef& topic : Topics()) CommitLast(topic->feeds_);
+  {
+    MutexLock lock(listenerMtx_);
+    CommitLast(Feeds());
+  }
   RemoveSubscription();
 }
 
@@ -59,6 +62,12 @@ std::vector<ListenerTopicRef> ListenerImpl::Topics() {
   std::vector<ListenerTopicRef> topics;
   for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
   return topics;
+}
+
+std::vector<TopicFeedRef> ListenerImpl::Feeds() const {
+  std::vector<TopicFeedRef> feeds;
+  for (const auto& [feed, buffer] : subscrToFeedBufferMap_) feeds.push_back(buffer->feedInfo_);
+  return feeds;
 }
 
 void ListenerImpl::RevokeSubscription() {
@@ -265,7 +274,10 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
 
 void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) {
   RevokePartitions(feeds);
-  CommitLast(feeds);
+  {
+    MutexLock lock(listenerMtx_);
+    CommitLast(feeds);
+  }
   RemovePartitions(feeds);
 }
 

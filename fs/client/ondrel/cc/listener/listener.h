@@ -168,6 +168,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
   void RemoveSubscription() VEXA_EXCLUDES(listenerMtx_);
   std::vector<ListenerTopicRef> Topics() VEXA_EXCLUDES(listenerMtx_);
+  std::vector<TopicFeedRef> Feeds() const VEXA_REQUIRES(listenerMtx_);
   // Returns normalized full names. Names that aren't valid are left out.
   std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
   TopicSubscriptionType TypeOfTopics() const;
@@ -298,10 +299,12 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void RunCommitCallbacks() VEXA_EXCLUDES(listenerMtx_);
   // Returns what the caller of a commit gets.
   int32_t Finish(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
+  bool CommitEachStream(const std::vector<TopicFeedRef>& feeds, bool isLast)
+      VEXA_REQUIRES(listenerMtx_);
   void ScheduleAutoCommit();
   void AutoCommit() VEXA_EXCLUDES(listenerMtx_);
   void CommitStart(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
-  void CommitLast(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+  bool CommitLast(const std::vector<TopicFeedRef>& feeds) VEXA_REQUIRES(listenerMtx_);
   void EndCommits() VEXA_EXCLUDES(listenerMtx_);
 
   // listener-positions.cc: for a seek. Returns the buffer that replaces the partition's old one.
@@ -400,7 +403,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
       lastCommits_ VEXA_GUARDED_BY(listenerMtx_);
   std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // their callbacks have to run
   std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
-  std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
 };
 
 }  // namespace vexa::fs
