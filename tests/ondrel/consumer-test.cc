@@ -114,6 +114,26 @@ TEST_F(ConsumerTest, MemoryIsShortForManyPartitions) {
   cluster_->Heal();
 }
 
+// A server fills its reply up, and leaves the other partitions out.
+TEST_F(ConsumerTest, RepliesAreFull) {
+  constexpr int kFeeds = 30;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = kFeeds}, nullptr), 0);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  {
+    clk::TestTime time;
+    ASSERT_TRUE(BecomesQuiet(&time));
+  }
+  // Otherwise each partition would get a request of its own.
+  const int held =
+      cluster_->Inject({.program = OndrelServerProgramId, .times = -1, .holdMs = 600'000});
+  for (int feed = 0; feed < kFeeds; ++feed) Send("t", feed, 70, 1000);
+  cluster_->Log();
+  cluster_->Heal(held);
+  Expect(kFeeds * 70);
+  EXPECT_TRUE(cluster_->Requests(DBServerProgramId, ScanProc).empty());
+}
+
 TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   CreateTopic("t");
   Send("t", 0, 70);

@@ -27,6 +27,7 @@ struct ListenerImpl::FetchCycle {
     std::shared_ptr<Scanner> scanner;
     int err = 0;
     Found found = Found::kRows;
+    bool isLeftOut = false;  // the reply was full before
   };
 
   MessageFetcher* fetcher;
@@ -397,10 +398,12 @@ void ListenerImpl::Send(const std::shared_ptr<FetchCycle>& cycle) {
 void ListenerImpl::FetchCycle::HandOut() {
   MessageFetchResponse& reply = fetch->response;
   int next = 0;
+  bool hasAnswer = false;
   for (Part& part : parts) {
     if (part.err) continue;  // not part of the request
     if (next == reply.responses_size()) {
       part.err = EAGAIN;
+      part.isLeftOut = hasAnswer;
       continue;
     }
     const int i = next++;
@@ -414,6 +417,7 @@ void ListenerImpl::FetchCycle::HandOut() {
                                                      fetcher->serverId_);
     }
     if (part.err) continue;
+    hasAnswer = true;
     if (part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload) > 0) {
       part.found = Found::kRows;
     } else if (!response.has_nextkey()) {
@@ -456,6 +460,10 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     if (feed->scanner_ != part.scanner) continue;
     if (err == 0 && part.err == 0) {
       EndFetch(feed, part.scanner, part.found);
+      continue;
+    }
+    if (part.isLeftOut) {
+      Activate(feed);
       continue;
     }
     // The tablet may have moved, or the server may have trouble: a scan of the partition alone
