@@ -128,6 +128,14 @@ void ListenerImpl::LeaveFetcher(FeedBuffer* feed) {
   feed->waitsForRetry_ = false;
 }
 
+// The next scanner goes on after what the program has read.
+void ListenerImpl::DropRows(FeedBuffer* feed, Released* released) {
+  LeaveFetcher(feed);
+  if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
+  if (feed->scanner_) released->push_back(feed->ReleaseScanner());
+  CountMemory(feed);
+}
+
 // Another server may have the partition by now: a scan of it alone finds out.
 void ListenerImpl::LeaveServer(FeedBuffer* feed) {
   LeaveFetcher(feed);
@@ -146,10 +154,8 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
     // It may have been activated, or given up, in the meantime.
     if (!feed->waitsForRetry_ || feed->retry_ != retry) return;
     if (isAnew && feed->scanner_) {
-      released.push_back(feed->ReleaseScanner());
-      self->CountMemory(feed.get());
+      self->DropRows(feed.get(), &released);
       feed->fetcher_ = nullptr;
-      if (feed->hasDataLink_.linked()) self->hasData_.Remove(feed.get());
     }
     self->Activate(feed.get());
   };
@@ -242,9 +248,10 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   if (ahead.error == 0 && ahead.server) SetFetcher(feed.get(), ahead.server);
   if (ahead.error == ESTALE) RefreshSoon();
   // Requests to the server, which wait for room, fetch these rows again, unless only scans work.
-  if (hasRows && feed->fetcher_ && feed->fetcher_ != feed->refusedBy_ && IsBufferFull()) {
-    DisablePolling(feed.get(), &released);
-    return EnablePolling(feed.get());
+  if (hasRows && !feed->error_ && feed->fetcher_ && feed->fetcher_ != feed->refusedBy_ &&
+      IsBufferFull()) {
+    DropRows(feed.get(), &released);
+    return ActivateAsNews(feed.get());
   }
   EndFetch(feed.get(), scanner, hasRows ? Found::kRows : Found::kEnd);
 }
@@ -311,7 +318,7 @@ void ListenerImpl::RunFetcher(MessageFetcher* fetcher) {
 // While the server's partitions can't become quiet, asking for many of them over and over costs too
 // much. So the request that ends this has to be answered at once.
 bool ListenerImpl::MayPark(const MessageFetcher* fetcher) {
-  if (fetcher->quietFromSeq_ != MessageFetcher::kNever) return true;
+  if (!fetcher->IsDoubtful()) return true;
   FetchSlots slots;
   return std::all_of(
       subscrToFeedBufferMap_.begin(), subscrToFeedBufferMap_.end(), [&](const auto& entry) {
@@ -340,7 +347,7 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
   const auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, kFeedBytes});
   cycle->fetch->request.set_listenerid(listenerId_);
   // The server may be away.
-  if (fetcher->quietFromSeq_ == MessageFetcher::kNever) cycle->fetch->timeoutMs = kDoubtfulMs;
+  if (fetcher->IsDoubtful()) cycle->fetch->timeoutMs = kDoubtfulMs;
   FetchSlots slots;
   while (FeedBuffer* const feed = fetcher->active_.Front()) {
     if (!slots.Take(feed->expectedSize_)) break;
@@ -443,7 +450,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     ++fetcher.seq_;
     if (err) {
       fetcher.quietFromSeq_ = MessageFetcher::kNever;
-    } else if (hasLostNews || fetcher.quietFromSeq_ == MessageFetcher::kNever) {
+    } else if (hasLostNews || fetcher.IsDoubtful()) {
       fetcher.quietFromSeq_ = fetcher.seq_;
     }
     EndNotification(*cycle);

@@ -336,12 +336,7 @@ void ListenerImpl::EnablePolling(FeedBuffer* feed) {
 }
 
 void ListenerImpl::DisablePolling(FeedBuffer* feed, Released* released) {
-  if (!std::exchange(feed->pollingEnabled_, false)) return;
-  LeaveFetcher(feed);
-  if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
-  // The next scanner goes on after what the program has read.
-  if (feed->scanner_) released->push_back(feed->ReleaseScanner());
-  CountMemory(feed);
+  if (std::exchange(feed->pollingEnabled_, false)) DropRows(feed, released);
 }
 
 int32_t ListenerImpl::Pause(const TopicFeeds& feeds) {

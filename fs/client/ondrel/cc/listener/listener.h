@@ -251,6 +251,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void Activate(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void ActivateAsNews(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void LeaveFetcher(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void DropRows(FeedBuffer* feed, Released* released) VEXA_REQUIRES(listenerMtx_);
   void LeaveServer(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) VEXA_REQUIRES(listenerMtx_);
   // Doesn't wait.
