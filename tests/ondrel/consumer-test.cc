@@ -114,6 +114,26 @@ TEST_F(ConsumerTest, MemoryIsShortForManyPartitions) {
   cluster_->Heal();
 }
 
+// A server fills its reply up, and leaves the other partitions out.
+TEST_F(ConsumerTest, RepliesAreFull) {
+  constexpr int kFeeds = 30;
+  ASSERT_EQ(MatchOrCreateTopic(streams_, path_, "t", {.numFeeds = kFeeds}, nullptr), 0);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  {
+    clk::TestTime time;
+    ASSERT_TRUE(BecomesQuiet(&time));
+  }
+  // Otherwise each partition would get a request of its own.
+  const int held =
+      cluster_->Inject({.program = OndrelServerProgramId, .times = -1, .holdMs = 600'000});
+  for (int feed = 0; feed < kFeeds; ++feed) Send("t", feed, 70, 1000);
+  cluster_->Log();
+  cluster_->Heal(held);
+  Expect(kFeeds * 70);
+  EXPECT_TRUE(cluster_->Requests(DBServerProgramId, ScanProc).empty());
+}
+
 TEST_F(ConsumerTest, OneMessageAtATimeForC) {
   CreateTopic("t");
   Send("t", 0, 70);
@@ -133,6 +153,25 @@ TEST_F(ConsumerTest, OneMessageAtATimeForC) {
       ++count;
     }
   }
+}
+
+// However long its backlog, a partition lets the others have their turns.
+TEST_F(ConsumerTest, PartitionsTakeTurns) {
+  constexpr int kMessages = 2000;
+  constexpr int64_t kMostInRow = 64;
+  CreateTopic("t");
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, kMessages, 1000);
+  config_.maxPollRecords_ = 1;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  const auto isEven = [&] {
+    return read_["t/0"] > kMostInRow && read_["t/1"] > kMostInRow && read_["t/2"] > kMostInRow;
+  };
+  for (int i = 0; i < kMessages && !isEven(); ++i) {
+    Expect(1);
+    usleep(500);  // usually long enough to fetch more
+  }
+  EXPECT_TRUE(isEven());
 }
 
 // Topics and partitions are added and removed during a subscription.

@@ -22,6 +22,7 @@ int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request
   std::string payload;
   bool isSealed = false;
   for (const fs::ScanRequest& one : request.requests()) {
+    if (payload.size() >= request.bufsz()) break;  // the others have to be asked for again
     const std::shared_ptr<Tablet> tablet = store_.tablets.Find(one.tablet());
     const std::shared_ptr<Table> table = tablet ? tablet->table.lock() : nullptr;
     fs::StringRef prefix;

@@ -178,7 +178,8 @@ typedef void (*streams_commit_cb)(streams_topic_partition_t* topic_partitions,
                                   const int64_t* cursors, uint32_t count, int32_t err, void* ctx);
 
 int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* consumer);
-/* `commit_cb`, which may be null, is called for automatic commits ("enable.auto.commit"). */
+/* `commit_cb`, which may be null, is called for automatic commits ("enable.auto.commit"): once for
+ * each stream with new positions or, if there are none, once without partitions. */
 int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
                                     void* cb_ctx, streams_consumer_t* consumer);
 /* With "enable.auto.commit", first commits what was read. Apart from the rebalance callback, it
@@ -192,8 +193,12 @@ int32_t streams_consumer_destroy(streams_consumer_t consumer);
  * "metadata.max.age.ms", those of a list ten times as often, but no more than every 10 s, unless
  * "metadata.max.age.ms" itself is shorter.
  *
- * Callbacks may be null. `assign_cb` gets all partitions that the consumer has of a topic now,
- * `revoke_cb` those that are about to be taken away. */
+ * Callbacks may be null. They run for one topic at a time. `revoke_cb` gets the partitions that are
+ * about to be taken away. `assign_cb` gets those that were added or, without a "group.id", all that
+ * the consumer has of the topic now. In a group each change calls both, so one of them may get none.
+ *
+ * When a member of a group is killed, its partitions rest for some 30 s, until the servers take it
+ * for dead. Then others read them from the last commit on. */
 int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,
                                           uint32_t topics_size, streams_rebalance_cb assign_cb,
                                           streams_rebalance_cb revoke_cb, void* cb_ctx);
@@ -221,7 +226,8 @@ int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** t
                                           uint32_t* topic_size);
 int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
                                                    bool* is_part_of_group);
-/* Polls skip these partitions until they are resumed. */
+/* Polls skip these partitions until they are resumed. A seek resumes its partition, and the end of
+ * an assign callback those that it got: pausing them in the callback has no effect. */
 int32_t streams_consumer_pause(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                                uint32_t tps_size);
 int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic_partition_t* tps,
@@ -239,7 +245,8 @@ int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic
  * of a table that would make too long a text: polls go on after it. */
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size);
-/* Ends the poll in which another thread is waiting, or else the next one. */
+/* Ends the poll in which another thread is waiting, or else the next one. Not from signal
+ * handlers. */
 int32_t streams_consumer_wakeup(streams_consumer_t consumer);
 
 /* `cursors` are the offsets of the next messages to read. Commits of a partition take effect in the

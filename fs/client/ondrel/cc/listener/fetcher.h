@@ -61,6 +61,7 @@ class MessageFetcher {
   // a failed request may have taken news with it, and the server hasn't answered another one since.
   static constexpr uint64_t kNever = UINT64_MAX;
   uint64_t quietFromSeq_ = 0;
+  bool IsDoubtful() const { return quietFromSeq_ == kNever; }
 
   bool isRunning_ = false;  // a thread sends requests, or is about to
   int64_t pauseMs_ = 0;     // before the next request, after failed ones

@@ -17,10 +17,14 @@ namespace vexa::fs {
 
 // What a commit does with one partition.
 struct ListenerImpl::CommitPart {
+  // It hasn't been tried, or failed for another reason than that the partition has another reader
+  // or is gone.
+  bool IsWorthATry() const { return feed && err && err != EPERM && !IsStreamGone(err); }
+
   const Commit* commit;
   FeedBufferRef feed;  // null: the same commit names the partition again later, and that counts
   NewCursor cursor;
-  int err = 0;
+  int err = EAGAIN;     // not tried yet
   CommitRef next = {};  // the next commit of the partition, which waits for this one
 };
 
@@ -42,6 +46,7 @@ struct ListenerImpl::Commit {
   std::vector<CommitPart> parts = {};
   size_t numBefore = 0;  // earlier commits it waits for; guarded by the consumer's lock
   bool isAccepted = false;
+  int mostTries = 1;
   std::shared_ptr<GroupStream> givenBackTo = {};  // hears from the consumer after this commit
   int err = 0;
 };
@@ -129,7 +134,9 @@ void ListenerImpl::AddAll(Commit* commit) {
 
 void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   int64_t offset;
-  if (!feed->GetNextSeqNum(&offset) || offset == feed->commitOff_) return;
+  if (!feed->GetNextSeqNum(&offset)) return;
+  // A commit under way may change it.
+  if (offset == feed->commitOff_ && !lastCommits_.contains(feed->feedInfo_.get())) return;
   if (!config_.groupId_.empty()) {
     if (feed->snapshotFeed_) return;
     commit->Add(feed, offset, nullptr, kind_ != Kind::kFeeds);
@@ -178,13 +185,20 @@ void ListenerImpl::StartCommit(const CommitRef& commit) {
 }
 
 void ListenerImpl::RunCommit(const CommitRef& commit) {
-  AllAtOnce(&commit->parts, [&](CommitPart& part) {
-    if (!part.feed) return;
-    const FeedBuffer& feed = *part.feed;
-    part.err =
-        PutCursor(*feed.sinfo_, *feed.feedInfo_, feed.topicUniq_, config_.groupId_, part.cursor);
-    CloseStream(feed.sinfo_, part.err);
-  });
+  constexpr int64_t kPauseMs = 1000;
+  for (int i = 1;; ++i) {
+    AllAtOnce(&commit->parts, [&](CommitPart& part) {
+      if (!part.IsWorthATry()) return;
+      const FeedBuffer& feed = *part.feed;
+      part.err =
+          PutCursor(*feed.sinfo_, *feed.feedInfo_, feed.topicUniq_, config_.groupId_, part.cursor);
+      CloseStream(feed.sinfo_, part.err);
+    });
+    if (i == commit->mostTries || std::ranges::none_of(commit->parts, &CommitPart::IsWorthATry)) {
+      break;
+    }
+    clk::SleepMs(kPauseMs);
+  }
   MutexLock lock(listenerMtx_);
   for (CommitPart& part : commit->parts) {
     if (!part.feed) continue;
@@ -247,6 +261,36 @@ int32_t ListenerImpl::Finish(const CommitRef& commit) {
 
 // ---- Automatic commits
 
+// Commits the positions of these partitions. Each stream has a commit of its own, as the servers of
+// another one may hang. False: there is nothing to commit.
+bool ListenerImpl::CommitEachStream(const std::vector<TopicFeedRef>& feeds, bool isLast) {
+  constexpr int kMostTries = 3;
+  std::map<std::string_view, CommitRef> commits;
+  for (const TopicFeedRef& info : feeds) {
+    FeedBuffer* const feed = FindFeed(*info);
+    // While a commit is under way, only the last one queues up behind it.
+    if (!feed || (!isLast && lastCommits_.contains(info.get()))) continue;
+    CommitRef& commit = commits[info->streamName()];
+    if (!commit) commit = std::make_shared<Commit>(false, autoCommitCb_);
+    AddPosition(commit.get(), feed);
+  }
+  std::erase_if(commits, [](const auto& entry) {
+    return entry.second->parts.empty() && entry.second->feeds.empty();
+  });
+  for (const auto& [name, commit] : commits) {
+    if (isLast) {
+      commit->mostTries = kMostTries;
+      const auto stream = groupStreams_.find(name);
+      if (stream != groupStreams_.end()) {
+        commit->givenBackTo = stream->second;
+        ++stream->second->numLastCommits;
+      }
+    }
+    Accept(commit);
+  }
+  return !commits.empty();
+}
+
 void ListenerImpl::ScheduleAutoCommit() {
   WorkerPool::RunAfter(std::max<int64_t>(config_.autoCommitIntervalMS_, 1),
                        [weak = weak_from_this()] {
@@ -258,13 +302,9 @@ void ListenerImpl::AutoCommit() {
   {
     MutexLock lock(listenerMtx_);
     if (refusesCommits_) return;
-    if (autoCommit_.expired()) {
-      const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
-      AddAll(commit.get());
-      if (commit->callback || !commit->parts.empty()) {
-        autoCommit_ = commit;
-        Accept(commit);
-      }
+    // Slow callbacks don't pile up.
+    if (endedCommits_.empty() && !CommitEachStream(Feeds(), false) && autoCommitCb_) {
+      Accept(std::make_shared<Commit>(false, autoCommitCb_));
     }
   }
   ScheduleAutoCommit();
@@ -275,56 +315,27 @@ void ListenerImpl::AutoCommit() {
 void ListenerImpl::CommitStart(FeedBuffer* feed) {
   if (!config_.autoCommitEnabled_ || refusesCommits_) return;
   // The program's own commits count more.
-  if (lastCommits_.contains(feed->feedInfo_.get()) || feed->commitOff_ >= 0) return;
-  const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
-  AddPosition(commit.get(), feed);
-  if (!commit->parts.empty()) Accept(commit);
+  if (feed->commitOff_ < 0) CommitEachStream({feed->feedInfo_}, false);
 }
 
-// Partitions of a topic are about to be taken away: the next reader goes on after what was read
-// here.
-void ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
-  if (!config_.autoCommitEnabled_) return;
-  const auto commit = std::make_shared<Commit>(false, autoCommitCb_);
-  MutexLock lock(listenerMtx_);
-  if (refusesCommits_) return;
-  for (const TopicFeedRef& info : feeds) {
-    if (FeedBuffer* const feed = FindFeed(*info)) AddPosition(commit.get(), feed);
-  }
-  if (commit->parts.empty()) return;
-  const auto stream = groupStreams_.find(feeds.front()->streamName());
-  if (stream != groupStreams_.end()) {
-    commit->givenBackTo = stream->second;
-    ++stream->second->numLastCommits;
-  }
-  Accept(commit);
+// Partitions are about to be taken away: the next reader goes on after what was read here. False:
+// there is nothing to commit.
+bool ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
+  return config_.autoCommitEnabled_ && CommitEachStream(feeds, true);
 }
 
-// Called when polls have ended. Waits for the accepted commits, then commits what is left.
+// Called when polls have ended. With automatic commits, the partitions of each stream go back to
+// its group once their last commit has ended.
 void ListenerImpl::EndCommits() {
-  constexpr int kMostTries = 3;
-  constexpr int64_t kPauseMs = 1000;
-  {
-    MutexLock lock(listenerMtx_);
-    refusesCommits_ = true;
-    while (numCommits_ > 0) commitCv_.Wait(listenerMtx_);
+  MutexLock lock(listenerMtx_);
+  refusesCommits_ = true;
+  if (config_.autoCommitEnabled_) {
+    if (!CommitLast(Feeds())) Accept(std::make_shared<Commit>(false, autoCommitCb_));
+    lock.Unlock();
+    RemoveSubscription();
+    lock.Lock();
   }
-  if (!config_.autoCommitEnabled_) return;
-  for (int i = 1;; ++i) {
-    const auto commit = std::make_shared<Commit>(true, autoCommitCb_);
-    {
-      MutexLock lock(listenerMtx_);
-      AddAll(commit.get());
-      Accept(commit);
-    }
-    Finish(commit);
-    const bool isWorthATry =
-        std::any_of(commit->parts.begin(), commit->parts.end(), [](const CommitPart& part) {
-          return part.err && part.err != EPERM && !IsStreamGone(part.err);
-        });
-    if (!isWorthATry || i == kMostTries) return;
-    clk::SleepMs(kPauseMs);
-  }
+  while (numCommits_ > 0) commitCv_.Wait(listenerMtx_);
 }
 
 }  // namespace vexa::fs

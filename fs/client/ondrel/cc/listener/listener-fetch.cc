@@ -27,6 +27,7 @@ struct ListenerImpl::FetchCycle {
     std::shared_ptr<Scanner> scanner;
     int err = 0;
     Found found = Found::kRows;
+    bool isLeftOut = false;  // the reply was full before
   };
 
   MessageFetcher* fetcher;
@@ -127,6 +128,14 @@ void ListenerImpl::LeaveFetcher(FeedBuffer* feed) {
   feed->waitsForRetry_ = false;
 }
 
+// The next scanner goes on after what the program has read.
+void ListenerImpl::DropRows(FeedBuffer* feed, Released* released) {
+  LeaveFetcher(feed);
+  if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
+  if (feed->scanner_) released->push_back(feed->ReleaseScanner());
+  CountMemory(feed);
+}
+
 // Another server may have the partition by now: a scan of it alone finds out.
 void ListenerImpl::LeaveServer(FeedBuffer* feed) {
   LeaveFetcher(feed);
@@ -145,10 +154,8 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
     // It may have been activated, or given up, in the meantime.
     if (!feed->waitsForRetry_ || feed->retry_ != retry) return;
     if (isAnew && feed->scanner_) {
-      released.push_back(feed->ReleaseScanner());
-      self->CountMemory(feed.get());
+      self->DropRows(feed.get(), &released);
       feed->fetcher_ = nullptr;
-      if (feed->hasDataLink_.linked()) self->hasData_.Remove(feed.get());
     }
     self->Activate(feed.get());
   };
@@ -241,9 +248,10 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   if (ahead.error == 0 && ahead.server) SetFetcher(feed.get(), ahead.server);
   if (ahead.error == ESTALE) RefreshSoon();
   // Requests to the server, which wait for room, fetch these rows again, unless only scans work.
-  if (hasRows && feed->fetcher_ && feed->fetcher_ != feed->refusedBy_ && IsBufferFull()) {
-    DisablePolling(feed.get(), &released);
-    return EnablePolling(feed.get());
+  if (hasRows && !feed->error_ && feed->fetcher_ && feed->fetcher_ != feed->refusedBy_ &&
+      IsBufferFull()) {
+    DropRows(feed.get(), &released);
+    return ActivateAsNews(feed.get());
   }
   EndFetch(feed.get(), scanner, hasRows ? Found::kRows : Found::kEnd);
 }
@@ -310,7 +318,7 @@ void ListenerImpl::RunFetcher(MessageFetcher* fetcher) {
 // While the server's partitions can't become quiet, asking for many of them over and over costs too
 // much. So the request that ends this has to be answered at once.
 bool ListenerImpl::MayPark(const MessageFetcher* fetcher) {
-  if (fetcher->quietFromSeq_ != MessageFetcher::kNever) return true;
+  if (!fetcher->IsDoubtful()) return true;
   FetchSlots slots;
   return std::all_of(
       subscrToFeedBufferMap_.begin(), subscrToFeedBufferMap_.end(), [&](const auto& entry) {
@@ -339,7 +347,7 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
   const auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, kFeedBytes});
   cycle->fetch->request.set_listenerid(listenerId_);
   // The server may be away.
-  if (fetcher->quietFromSeq_ == MessageFetcher::kNever) cycle->fetch->timeoutMs = kDoubtfulMs;
+  if (fetcher->IsDoubtful()) cycle->fetch->timeoutMs = kDoubtfulMs;
   FetchSlots slots;
   while (FeedBuffer* const feed = fetcher->active_.Front()) {
     if (!slots.Take(feed->expectedSize_)) break;
@@ -397,10 +405,12 @@ void ListenerImpl::Send(const std::shared_ptr<FetchCycle>& cycle) {
 void ListenerImpl::FetchCycle::HandOut() {
   MessageFetchResponse& reply = fetch->response;
   int next = 0;
+  bool hasAnswer = false;
   for (Part& part : parts) {
     if (part.err) continue;  // not part of the request
     if (next == reply.responses_size()) {
       part.err = EAGAIN;
+      part.isLeftOut = hasAnswer;
       continue;
     }
     const int i = next++;
@@ -414,6 +424,7 @@ void ListenerImpl::FetchCycle::HandOut() {
                                                      fetcher->serverId_);
     }
     if (part.err) continue;
+    hasAnswer = true;
     if (part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload) > 0) {
       part.found = Found::kRows;
     } else if (!response.has_nextkey()) {
@@ -439,7 +450,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     ++fetcher.seq_;
     if (err) {
       fetcher.quietFromSeq_ = MessageFetcher::kNever;
-    } else if (hasLostNews || fetcher.quietFromSeq_ == MessageFetcher::kNever) {
+    } else if (hasLostNews || fetcher.IsDoubtful()) {
       fetcher.quietFromSeq_ = fetcher.seq_;
     }
     EndNotification(*cycle);
@@ -456,6 +467,10 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     if (feed->scanner_ != part.scanner) continue;
     if (err == 0 && part.err == 0) {
       EndFetch(feed, part.scanner, part.found);
+      continue;
+    }
+    if (part.isLeftOut) {
+      Activate(feed);
       continue;
     }
     // The tablet may have moved, or the server may have trouble: a scan of the partition alone

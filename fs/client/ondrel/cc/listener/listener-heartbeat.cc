@@ -72,7 +72,9 @@ void ListenerImpl::BeatForTopics(const HeartbeatTargetRef& target) {
     MutexLock lock(listenerMtx_);
     request.set_listenerid(listenerId_);
     for (const auto& [name, stream] : groupStreams_) {
-      if (stream->target != target || stream->topics.empty()) continue;
+      // Until the last commits have ended, nobody else may get the partitions.
+      const bool isNeeded = !stream->topics.empty() || stream->numLastCommits > 0;
+      if (stream->target != target || !isNeeded) continue;
       covered.push_back({stream, stream->asks});
       stream->tablet.CopyTo(request.add_streamfids());
     }

@@ -1,6 +1,6 @@
 // Polls return what has been fetched, and change over to what a group's meta servers have assigned.
 // They never ask a server themselves, but the first poll of a group's member waits until the meta
-// servers have been asked, even beyond its own timeout.
+// servers have been asked, even beyond its own timeout; after 5 s, until there are messages.
 #include <algorithm>
 #include <cerrno>
 #include <utility>
@@ -17,6 +17,7 @@ namespace vexa::fs {
 
 int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
   constexpr uint64_t kForEver = uint64_t{1} << 50;
+  constexpr int64_t kFirstMs = 5000;     // not less: programs may poll once, and then seek
   const auto self = shared_from_this();  // keeps it alive if another thread closes it
   std::vector<ScanBufferRef> retired;    // released after the lock
   const int64_t startMs = clk::MonoMs();
@@ -39,8 +40,14 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
       continue;
     }
     if (isFirstInGroup && AwaitsGroup()) {
-      listenerFetchDataCv_.Wait(listenerMtx_);
-      continue;
+      if (clk::MonoMs() < startMs + kFirstMs) {
+        listenerFetchDataCv_.WaitUntil(listenerMtx_, startMs + kFirstMs);
+        continue;
+      }
+      if (hasData_.Empty()) {
+        listenerFetchDataCv_.Wait(listenerMtx_);
+        continue;
+      }
     }
     PollErrors(results);
     PollFeeds(results, &retired);
@@ -115,8 +122,8 @@ void ListenerImpl::PollFeeds(ListenerResultSet* results, std::vector<ScanBufferR
     if (results->HasExceededFetchMaxMsgs()) return;
     FeedBuffer* const next = hasData_.Next(feed);
     const Rest rest = PollFeed(feed, results, retired, &isFull);
-    if (rest != Rest::kMore) hasData_.Remove(feed);
-    if (rest == Rest::kError) {
+    if (rest != Rest::kPartOfRow) hasData_.Remove(feed);
+    if (rest == Rest::kForLater) {
       // Next time, others come first.
       hasData_.PushBack(feed);
       if (!firstSeen) firstSeen = feed;
@@ -138,17 +145,17 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
   constexpr int64_t kRetryMs = 500;
   // Reports the error once in each poll. ESTALE isn't reported, and doesn't end the poll.
   const auto report = [&](int err) {
-    if (err == ESTALE) return Rest::kError;
+    if (err == ESTALE) return Rest::kForLater;
     ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
     if (result->error() == 0) result->set_error(err);
-    return Rest::kError;
+    return Rest::kForLater;
   };
   if (feed->error_) return report(feed->error_);
 
   ListenerResultSetFeed* result = nullptr;
-  for (;;) {
+  for (Rest rest = Rest::kPartOfRow;; rest = Rest::kForLater) {
     // Whatever follows the last wanted message, even an error, is for the next poll.
-    if (results->HasExceededFetchMaxMsgs()) return Rest::kMore;
+    if (results->HasExceededFetchMaxMsgs()) return rest;
     const FetchedRow* row = nullptr;
     const size_t before = retired->size();
     const int err = feed->scanner_->GetRowFromBuffer(&row, retired);
@@ -179,15 +186,15 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
     for (const StreamMessage& message : messages.messages) {
       if (message.offset < feed->startOff_ || message.offset <= feed->lastReadOff_) continue;
       if (message.err) {
-        if (feedWithErrorList_.size() >= kMostFeedsWithError) return Rest::kMore;
+        if (feedWithErrorList_.size() >= kMostFeedsWithError) return rest;
         AddFeedWithError(feed->feedInfo_, message.err);
       } else {
         if (!result) result = results->LookupOrCreateFeed(feed->feedInfo_);
-        if (results->AddMessage(result, messages, message, isFull)) return Rest::kMore;
+        if (results->AddMessage(result, messages, message, isFull)) return rest;
       }
       feed->lastReadOff_ = message.offset;
       feed->lastReadOffTS_ = messages.timestamp;
-      if (message.err) return Rest::kMore;  // has to be reported before the next messages
+      if (message.err) return rest;  // has to be reported before the next messages
     }
     feed->scanner_->Advance();
   }

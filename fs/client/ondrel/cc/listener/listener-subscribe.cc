@@ -50,7 +50,10 @@ int ListenerImpl::Take(Kind kind, bool isToReplace,
 
 void ListenerImpl::DropSubscription() {
   RevokeSubscription();
-  for (const ListenerTopicRef& topic : Topics()) CommitLast(topic->feeds_);
+  {
+    MutexLock lock(listenerMtx_);
+    CommitLast(Feeds());
+  }
   RemoveSubscription();
 }
 
@@ -59,6 +62,12 @@ std::vector<ListenerTopicRef> ListenerImpl::Topics() {
   std::vector<ListenerTopicRef> topics;
   for (const auto& [name, topic] : topicSubscriptions_) topics.push_back(topic);
   return topics;
+}
+
+std::vector<TopicFeedRef> ListenerImpl::Feeds() const {
+  std::vector<TopicFeedRef> feeds;
+  for (const auto& [feed, buffer] : subscrToFeedBufferMap_) feeds.push_back(buffer->feedInfo_);
+  return feeds;
 }
 
 void ListenerImpl::RevokeSubscription() {
@@ -265,7 +274,10 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
 
 void ListenerImpl::UnsubscribePartitions(const std::vector<TopicFeedRef>& feeds) {
   RevokePartitions(feeds);
-  CommitLast(feeds);
+  {
+    MutexLock lock(listenerMtx_);
+    CommitLast(feeds);
+  }
   RemovePartitions(feeds);
 }
 
@@ -324,12 +336,7 @@ void ListenerImpl::EnablePolling(FeedBuffer* feed) {
 }
 
 void ListenerImpl::DisablePolling(FeedBuffer* feed, Released* released) {
-  if (!std::exchange(feed->pollingEnabled_, false)) return;
-  LeaveFetcher(feed);
-  if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
-  // The next scanner goes on after what the program has read.
-  if (feed->scanner_) released->push_back(feed->ReleaseScanner());
-  CountMemory(feed);
+  if (std::exchange(feed->pollingEnabled_, false)) DropRows(feed, released);
 }
 
 int32_t ListenerImpl::Pause(const TopicFeeds& feeds) {

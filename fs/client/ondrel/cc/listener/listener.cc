@@ -178,7 +178,7 @@ int32_t ListenerImpl::GetAssignmentList(std::vector<TopicFeedRef>* feeds) {
     TRACE(Ondrel, ERROR, "GetAssignmentList failed as ListenerImpl is marked for close");
     return EINVAL;
   }
-  for (const auto& [feed, buffer] : subscrToFeedBufferMap_) feeds->push_back(buffer->feedInfo_);
+  *feeds = Feeds();
   return 0;
 }
 

@@ -168,6 +168,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void RevokeSubscription() VEXA_EXCLUDES(listenerMtx_);
   void RemoveSubscription() VEXA_EXCLUDES(listenerMtx_);
   std::vector<ListenerTopicRef> Topics() VEXA_EXCLUDES(listenerMtx_);
+  std::vector<TopicFeedRef> Feeds() const VEXA_REQUIRES(listenerMtx_);
   // Returns normalized full names. Names that aren't valid are left out.
   std::vector<std::string_view> ValidTopics(const std::vector<std::string>& names) const;
   TopicSubscriptionType TypeOfTopics() const;
@@ -250,6 +251,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void Activate(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void ActivateAsNews(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void LeaveFetcher(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void DropRows(FeedBuffer* feed, Released* released) VEXA_REQUIRES(listenerMtx_);
   void LeaveServer(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) VEXA_REQUIRES(listenerMtx_);
   // Doesn't wait.
@@ -298,10 +300,12 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void RunCommitCallbacks() VEXA_EXCLUDES(listenerMtx_);
   // Returns what the caller of a commit gets.
   int32_t Finish(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
+  bool CommitEachStream(const std::vector<TopicFeedRef>& feeds, bool isLast)
+      VEXA_REQUIRES(listenerMtx_);
   void ScheduleAutoCommit();
   void AutoCommit() VEXA_EXCLUDES(listenerMtx_);
   void CommitStart(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
-  void CommitLast(const std::vector<TopicFeedRef>& feeds) VEXA_EXCLUDES(listenerMtx_);
+  bool CommitLast(const std::vector<TopicFeedRef>& feeds) VEXA_REQUIRES(listenerMtx_);
   void EndCommits() VEXA_EXCLUDES(listenerMtx_);
 
   // listener-positions.cc: for a seek. Returns the buffer that replaces the partition's old one.
@@ -321,8 +325,9 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void PollErrors(ListenerResultSet* results) VEXA_REQUIRES(listenerMtx_);
   void PollFeeds(ListenerResultSet* results, std::vector<ScanBufferRef>* retired)
       VEXA_REQUIRES(listenerMtx_);
-  // What a poll leaves of a partition: nothing, messages for the next poll, or an error.
-  enum class Rest : uint8_t { kNothing, kMore, kError };
+  // What a poll leaves of a partition: nothing; a row, of which the next poll returns the rest; or
+  // more rows or an error, which come after other partitions.
+  enum class Rest : uint8_t { kNothing, kPartOfRow, kForLater };
   Rest PollFeed(FeedBuffer* feed, ListenerResultSet* results, std::vector<ScanBufferRef>* retired,
                 bool* isFull) VEXA_REQUIRES(listenerMtx_);
   void AddFeedToHasDataList(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
@@ -399,7 +404,6 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
       lastCommits_ VEXA_GUARDED_BY(listenerMtx_);
   std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // their callbacks have to run
   std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
-  std::weak_ptr<Commit> autoCommit_ VEXA_GUARDED_BY(listenerMtx_);  // the last one, until it ends
 };
 
 }  // namespace vexa::fs

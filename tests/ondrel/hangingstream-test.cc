@@ -1,0 +1,79 @@
+// A consumer reads from two streams, and the servers of one of them hang. That one is in another
+// cluster, which has to be known before the process connects.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <utility>
+
+#include "tests/support/consumertest.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
+
+namespace vexa::test {
+namespace {
+
+using namespace fs;
+
+class HangingStreamTest : public ConsumerTest {
+ protected:
+  static void SetUpTestSuite() {
+    cluster_ = new LocalCluster;
+    other_ = new LocalCluster({"--name=other"});
+    other_->Order("stream s 3");
+    cluster_->Introduce(*other_);
+    Connect();
+  }
+  static void TearDownTestSuite() {
+    ConsumerTest::TearDownTestSuite();
+    delete other_;
+  }
+  static void Hang(int program, int procedure) {
+    other_->Inject({.program = program, .procedure = procedure, .times = -1, .holdMs = 600'000});
+  }
+  void SendAway(int count) {
+    std::string stream = "/vexa/other/s";
+    path_.swap(stream);
+    Send("away", 0, count);
+    path_.swap(stream);
+  }
+  void Join() {
+    Open();
+    ASSERT_EQ(consumer_->SubscribeTopics({Topic("t"), "/vexa/other/s:away"}, nullptr), 0);
+  }
+
+  static inline LocalCluster* other_ = nullptr;
+};
+
+TEST_F(HangingStreamTest, HoldsUpNoOther) {
+  constexpr int64_t kLongMs = 1'000'000;
+  const FastTime fast;
+  config_.groupId_ = "g";
+  CreateTopic("t");
+  Send("t", 0, 5);
+  SendAway(5);
+  Hang(DBServerProgramId, JsonUpdateAndGetProc);  // commits
+  Join();
+  Expect(10, kLongMs);
+  Send("t", 0, 5);
+  Expect(5, kLongMs);
+  EXPECT_TRUE(Eventually([&] {
+    OndrelTopicFeed feed(path_, "t", 0, false);
+    int64_t offset = 0;
+    return consumer_->QueryCommitted(&feed, &offset, nullptr) == 0 && offset == 10;
+  }));
+
+  // It stays in the stream's group until it has committed there, but leaves the other one.
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(50), 0);
+  other_->Log();
+  EXPECT_TRUE(other_->AwaitRequests(3, OndrelServerProgramId, HeartbeatProc));
+  Hang(OndrelServerProgramId, SubscriptionProc);
+  Join();
+  Send("t", 0, 5);
+  Expect(5, kLongMs);
+  other_->Heal();
+  SendAway(5);
+  Expect(5, kLongMs);
+}
+
+}  // namespace
+}  // namespace vexa::test
