@@ -103,13 +103,13 @@ int SpareMemory::chains() const {
 // Null for sizes that come from the heap. `room`: the real size of the block.
 static SpareMemory* SpareBlocksFor(size_t bytes, size_t* room) {
   *room = bytes;
-  const bool isSpare = bytes >= SpareBlocks::kMiddle && bytes <= SpareBlocks::kLarge;
+  const bool isSpare = bytes >= SpareBlocks::kLeast && bytes <= SpareBlocks::kLarge;
   if (!SpareMemory::kIsUsed || !isSpare) return nullptr;
   static SpareMemory& middle = *new SpareMemory(512);  // 16 MiB
   static SpareMemory& large = *new SpareMemory(64);    // 8 MiB
-  if (bytes == SpareBlocks::kMiddle) return &middle;
-  *room = SpareBlocks::kLarge;
-  return &large;
+  const bool isMiddle = bytes <= SpareBlocks::kMiddle;
+  *room = isMiddle ? SpareBlocks::kMiddle : SpareBlocks::kLarge;
+  return isMiddle ? &middle : &large;
 }
 
 void* SpareBlocks::Take(size_t bytes) {
