@@ -47,25 +47,29 @@ void Workers::Run(std::function<void()> job) { Run(&Job::Make(std::move(job))->s
 
 void Workers::Run(GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
-  Idle* const worker = SubmitLocked(step);
+  Append(step);
+  Idle* const worker = NextToWake();
   lock.Unlock();  // the worker needs it at once
   if (worker) worker->wake.NotifyOne();
 }
 
-Workers::Idle* Workers::SubmitLocked(GlobalDispatchWA* step) {
-  if (Idle* const worker = idle_) {
-    idle_ = worker->below;
-    worker->step = step;
-    return worker;
-  }
+void Workers::Append(GlobalDispatchWA* step) {
   step->dueMs = clk::MonoMs();
   queue_.Append(step, step);
   ++queued_;
-  if (queued_ <= starting_) return nullptr;
+}
+
+Workers::Idle* Workers::NextToWake() {
+  if (queued_ <= starting_ || isWaking_) return nullptr;
+  if (Idle* const worker = idle_) {
+    idle_ = worker->below;
+    worker->isWoken = isWaking_ = true;
+    return worker;
+  }
   if (threads_ < options_.atOnce) {
-    StartWorkers(1);
+    StartWorkers(std::min(queued_ - starting_, options_.atOnce - threads_));
   } else {
-    Watch(step->dueMs + kMaxWaitMs);
+    Watch(queue_.head->dueMs + kMaxWaitMs);
   }
   return nullptr;
 }
@@ -109,34 +113,45 @@ void Workers::StartWorkers(int count) {
   }
 }
 
-// Null when the thread has been idle for long and has to end.
-GlobalDispatchWA* Workers::NextStep() {
-  MutexLock lock(mtx_);
-  if (!queue_.Empty()) {
-    --queued_;
-    ++taken_;
-    return queue_.PopFront();
-  }
+bool Workers::AwaitStep() {
   Idle* const me = spare_ ? spare_ : new Idle;
   if (spare_) spare_ = spare_->below;
   me->below = idle_;
   idle_ = me;
   int64_t until = clk::MonoMs() + kIdleMs;
-  while (!me->step) {
+  while (!me->isWoken) {
     if (me->wake.WaitUntil(mtx_, until)) continue;
     if (threads_ > options_.kept) break;
     until += kIdleMs;
   }
-  GlobalDispatchWA* const step = std::exchange(me->step, nullptr);
-  if (!step) {
+  const bool isWoken = std::exchange(me->isWoken, false);
+  if (isWoken) {
+    isWaking_ = false;
+  } else {
     Idle** link = &idle_;
     while (*link != me) link = &(*link)->below;
     *link = me->below;
-    --threads_;
-    --numThreads;
   }
   me->below = spare_;
   spare_ = me;
+  return isWoken;
+}
+
+// Null when the thread has been idle for long and has to end.
+GlobalDispatchWA* Workers::NextStep() {
+  MutexLock lock(mtx_);
+  while (queue_.Empty()) {
+    if (AwaitStep()) continue;
+    --threads_;
+    --numThreads;
+    return nullptr;
+  }
+  GlobalDispatchWA* const step = queue_.PopFront();
+  --queued_;
+  ++taken_;
+  Idle* const worker = NextToWake();
+  lock.Unlock();
+  if (worker) worker->wake.NotifyOne();
   return step;
 }
 
@@ -169,7 +184,8 @@ void Workers::WatchLoop() {
     }
     const int64_t now = clk::MonoMs();
     for (StepList due = timers_.TakeDue(now); !due.Empty();) {
-      if (Idle* const worker = SubmitLocked(due.PopFront())) worker->wake.NotifyOne();
+      Append(due.PopFront());
+      if (Idle* const worker = NextToWake()) worker->wake.NotifyOne();
     }
 
     // The number grows by an eighth at a time. So jobs that wait for each other make progress, but

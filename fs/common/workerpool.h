@@ -40,12 +40,16 @@ class Workers {
   // A thread that is idle. Kept for the next one, since it may still be notified when it has woken.
   struct Idle {
     CondVar wake;
-    GlobalDispatchWA* step = nullptr;
+    bool isWoken = false;
     Idle* below = nullptr;
   };
 
-  // Returns the thread to wake, or null.
-  Idle* SubmitLocked(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
+  void Append(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
+  // Finds threads for what is queued. Returns an idle one that the caller has to wake, or null. Only
+  // one is being woken at a time, and that one wakes the next: it takes longer than queueing a step.
+  Idle* NextToWake() VEXA_REQUIRES(mtx_);
+  // False after a long time without one.
+  bool AwaitStep() VEXA_REQUIRES(mtx_);
   void StartWorkers(int count) VEXA_REQUIRES(mtx_);
   // Waits until there is a watcher, without the lock meanwhile.
   void Watch(int64_t untilMs) VEXA_REQUIRES(mtx_);
@@ -62,6 +66,7 @@ class Workers {
   // The last one to become idle comes first, so that others can end.
   Idle* idle_ VEXA_GUARDED_BY(mtx_) = nullptr;
   Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
+  bool isWaking_ VEXA_GUARDED_BY(mtx_) = false;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
   int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
 
