@@ -21,6 +21,7 @@ struct Load {
   int64_t slowUs;
   int slowServers;     // the first ones,
   int slowContainers;  // or the first ones of each server
+  int lateMs;          // when the quick jobs come
   int jobs;            // each begins anew when it has ended
   // What is expected. Simulated processors manage 100,000 jobs a second.
   int quickPerSec, slowPerSec;
@@ -37,7 +38,7 @@ struct Job {
 
 struct Event {
   int64_t atUs;
-  Job* job;  // that has ended; null: time to look again
+  Job* job;  // that has ended, or comes without a place; null: time to look again
   Turns::Place place = {};
   bool operator<(const Event& other) const { return atUs > other.atUs; }
 };
@@ -53,23 +54,27 @@ class Simulation {
       job.link.arg = &job;
       job.lane = {nullptr, server, static_cast<uint32_t>(container + 1)};
       job.us = isSlow ? load.slowUs : kQuickUs;
+      job.sinceUs = isSlow ? 0 : load.lateMs * 1000;
     }
   }
 
   void Run(int seconds) {
     events_.push({0, nullptr});
-    for (Job& job : jobs_) turns_.Add(job.lane, &job.link);
+    for (Job& job : jobs_) events_.push({job.sinceUs, &job});
     while (!events_.empty() && events_.top().atUs < seconds * int64_t{1'000'000}) {
       const Event event = events_.top();
       events_.pop();
       nowUs_ = event.atUs;
       if (Job* const job = event.job) {
-        ++(job->us == kQuickUs ? quick : slow);
-        --running_;
-        job->sinceUs = nowUs_;
-        turns_.End(event.place, nowUs_ / 1000);
+        if (event.place.lane) {
+          ++(job->us == kQuickUs ? quick : slow);
+          --running_;
+          job->sinceUs = nowUs_;
+          turns_.End(event.place, nowUs_ / 1000);
+        }
         turns_.Add(job->lane, &job->link);
       } else {
+        if (nowUs_ % 1'000'000 < Turns::kWindowMs * 1000) FindAgain();
         turns_.LookAgain();
         events_.push({nowUs_ + Turns::kWindowMs * 1000, nullptr});
       }
@@ -84,6 +89,15 @@ class Simulation {
   int64_t longestUs = 0;
 
  private:
+  // As ContainerLanes does each second.
+  void FindAgain() {
+    for (auto& [lane, jobs] : turns_.TakeWaiting()) {
+      while (!jobs.Empty()) {
+        turns_.Add(lane, jobs.PopFront());
+        Begin();
+      }
+    }
+  }
   void Begin() {
     constexpr int64_t kProcessorUs = 80;
     Turns::Place place;
@@ -107,17 +121,18 @@ class Simulation {
 
 TEST(Turns, NoServerTakesThoseOfOthers) {
   const Load loads[] = {
-      {"all are quick", 12, 1000, 0, 0, 0, 1000, 99'000, 0, 20, 200},
-      {"many servers", 1000, 5000, 0, 0, 0, 5000, 99'000, 0, 100, 300},
-      {"a tenth takes 40 ms", 200, 1000, 40'000, 20, 0, 1000, 95'000, 1500, 20, 400},
-      {"most take 40 ms", 200, 1000, 40'000, 199, 0, 1000, 1000, 10'000, 30, 600},
-      {"one takes 5 ms", 1, 200, 5000, 1, 0, 200, 0, 3000, 0, 32},
-      {"one takes 40 ms", 1, 5000, 40'000, 1, 0, 5000, 0, 1500, 0, 120},
-      {"one takes 300 ms", 1, 200, 300'000, 1, 0, 200, 0, 550, 0, 200},
-      {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 5000, 0, 50, 0, 600},
-      {"one is silent", 2, 5000, kHangs, 1, 0, 5000, 85'000, 0, 100, 100},
-      {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 5000, 90'000, 0, 200, 2000},
-      {"half of the containers hang", 1, 1000, kHangs, 0, 500, 1000, 75'000, 0, 500, 550},
+      {"all are quick", 12, 1000, 0, 0, 0, 0, 1000, 99'000, 0, 20, 200},
+      {"many servers", 1000, 5000, 0, 0, 0, 0, 5000, 99'000, 0, 100, 300},
+      {"a tenth takes 40 ms", 200, 1000, 40'000, 20, 0, 0, 1000, 95'000, 1500, 20, 400},
+      {"most take 40 ms", 200, 1000, 40'000, 199, 0, 0, 1000, 1000, 10'000, 60, 600},
+      {"one takes 5 ms", 1, 200, 5000, 1, 0, 0, 200, 0, 3000, 0, 32},
+      {"one takes 40 ms", 1, 5000, 40'000, 1, 0, 0, 5000, 0, 1500, 0, 120},
+      {"one takes 300 ms", 1, 200, 300'000, 1, 0, 0, 200, 0, 550, 0, 200},
+      {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 50, 0, 600},
+      {"one is silent", 2, 5000, kHangs, 1, 0, 0, 5000, 85'000, 0, 100, 100},
+      {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 2000},
+      {"200 containers hang before others come", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
+      {"half of the containers hang", 1, 1000, kHangs, 0, 500, 0, 1000, 75'000, 0, 500, 550},
   };
   for (const Load& load : loads) {
     SCOPED_TRACE(load.name);

@@ -100,12 +100,16 @@ bool Turns::IsCrowded(const Server& server) const {
   return server.running >= (numRunning_ < kMostThatHang ? kFew : 1);
 }
 
+bool Turns::MayHang(const Server& server) const {
+  return IsCrowded(server) && server.allowed <= 0;
+}
+
 bool Turns::HasRoom(Server* server, int64_t nowMs) {
-  if (IsCrowded(*server) && server->allowed <= 0) {
+  if (MayHang(*server)) {
     const bool isOften = server->running < kMany && numRunning_ < kMostThatHang;
     return nowMs - server->beganMs >= (isOften ? kPauseMs : kLongPauseMs);
   }
-  // With 1, jobs keep their order, so the windows are longer. 
+  // With 1, jobs keep their order, so the windows are longer.
   const int64_t windowMs = limits_.ofServer == 1 ? 100 : kWindowMs * (1 + server->running / kMany);
   const int most = recent_.Count(nowMs, kSharedWindowMs) < kShared ? limits_.ofServer : 1;
   const bool hasRoom = server->recent.Count(nowMs, windowMs) < most;
@@ -155,7 +159,12 @@ std::vector<std::pair<Turns::LaneKey, StepList>> Turns::TakeWaiting() {
     if (!lane->waiting.Empty()) all.emplace_back(lane->key, std::exchange(lane->waiting, {}));
   };
   for (auto& [key, server] : servers_) {
-    while (Lane* const lane = server.idle.PopFront()) take(lane);
+    // While all jobs may hang, the last ones come first every other time.
+    const bool isReversed = server.takesLast && MayHang(server);
+    while (Lane* const lane = isReversed ? server.idle.Back() : server.idle.Front()) {
+      server.idle.Remove(lane);
+      take(lane);
+    }
     while (Lane* const lane = server.busy.PopFront()) take(lane);
   }
   for (auto& [key, lane] : lanes_) take(&lane);  // full ones

@@ -102,7 +102,8 @@ class Turns {
   void Line(Lane* lane);  // if it has waiting jobs and isn't full
   void Line(Server* server);
   void Leave(Lane* lane);
-  bool IsCrowded(const Server& server) const;  // rule 2 applies
+  bool IsCrowded(const Server& server) const;  // rule 2 applies,
+  bool MayHang(const Server& server) const;    // and no job has ended for long
   bool HasRoom(Server* server, int64_t nowMs);
 
   LaneLimits limits_;
