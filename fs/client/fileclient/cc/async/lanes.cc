@@ -188,7 +188,7 @@ bool ContainerLanes::GoOn(VexClient* client, uint32_t cid, GlobalDispatchWA* ste
   if (!lanes->FindServer({client, cid}, step, &next)) return false;
   lanes->mtx_.Lock();
   if (lanes->turns_.Move(place, next)) {
-    lanes->mtx_.Unlock();
+    lanes->Begin();  // there may be room in the lane that it has left
     return true;
   }
   lanes->turns_.End(*place, clk::MonoMs());
