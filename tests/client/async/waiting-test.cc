@@ -233,6 +233,50 @@ TEST(VexaThreadPool, AMovedHandleStaysBeforeLaterOnes) {
   EXPECT_EQ(order, "12");
 }
 
+// Although those that wait look for their servers again after a second.
+TEST(VexaThreadPool, ASingleThreadKeepsTheOrder) {
+  constexpr int kHandles = 100'000;
+  clientInitParams->numThreadPoolThreads = 1;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  clk::TestTime time;
+  std::latch done(kHandles);
+  std::atomic<int> last = 0, overtaken = 0;
+  std::vector<Handle> handles(kHandles);
+  Handle first;
+  first.work = [&] {
+    for (int i = 0; i < kHandles; ++i) {
+      handles[i].work = [&, i] {
+        if (last.exchange(i) > i) ++overtaken;
+        done.count_down();
+      };
+      if (i % (kHandles / 10) == 0) time.Advance(1000);
+      VexaThreadPool::EnqueueHandle(&handles[i], false);
+    }
+  };
+  VexaThreadPool::EnqueueHandle(&first, false);
+  done.wait();
+  EXPECT_LT(overtaken, 10);  // on a busy machine, a handle may take so long that others begin
+}
+
+TEST(VexaThreadPool, HandlesThatMoveOnLeaveTheirPlacesToOthers) {
+  constexpr uint32_t kHandles = 20;
+  clientInitParams->numThreadPoolThreads = 2;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  std::latch allMoved(kHandles), done(kHandles);
+  std::vector<Handle> handles(kHandles), moved(kHandles);
+  const int64_t beganMs = clk::MonoMs();
+  for (uint32_t i = 0; i < kHandles; ++i) {
+    handles[i].work = [&, i] { VexaThreadPool::MoveHandle(&moved[i], {nullptr, 2 + i}); };
+    moved[i].work = [&] {
+      allMoved.arrive_and_wait();
+      done.count_down();
+    };
+    EXPECT_TRUE(VexaThreadPool::EnqueueHandle(&handles[i], false, {nullptr, 1}));
+  }
+  done.wait();
+  EXPECT_LT(clk::MonoMs() - beganMs, 5000);  // not two more each second
+}
+
 TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
   clientInitParams->numThreadPoolThreads = 1;
   clientInitParams->maxThreadPoolQueueSize = 2;

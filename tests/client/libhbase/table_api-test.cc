@@ -316,6 +316,7 @@ class TableApiTest : public test::ClientTest {
     hb_get_create(Bytes(kKey), 1, &row);
     hb_get_set_table(row, table_.data(), table_.size());
     const auto cb = [](int32_t err, hb_client_t, hb_get_t g, hb_result_t found, void* promise) {
+      EXPECT_EQ(fs::ThreadUser(), nullptr) << "the program may do anything there";
       hb_get_destroy(g);
       if (found) hb_result_destroy(found);
       static_cast<std::promise<int>*>(promise)->set_value(err);
@@ -1177,6 +1178,7 @@ TEST_F(TableApiTest, EachConnectionActsForItsUser) {
   hb_client_t others, ours = Client();
   ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
   ASSERT_EQ(hb_client_create(connection, &others), 0);
+  EXPECT_EQ(GetError(others), 0);
   std::atomic<int> ended{0}, failed{0};
   cluster_->Log();
   for (int i = 0; i < 20; ++i) {

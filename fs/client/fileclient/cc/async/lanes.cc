@@ -101,12 +101,16 @@ void ContainerLanes::Wait(const LaneKey& key, GlobalDispatchWA* job) {
 }
 
 void ContainerLanes::FindAgain() {
-  std::deque<std::pair<LaneKey, StepList>> waiting;
-  {
-    MutexLock lock(mtx_);
-    findsAgain_ = false;
-    for (auto& lane : turns_.TakeWaiting()) waiting.push_back(lane);
+  mtx_.Lock();
+  findsAgain_ = false;
+  if (isOrdered_) {  // new jobs could overtake them
+    turns_.LookAgain();
+    Begin();
+    return;
   }
+  std::deque<std::pair<LaneKey, StepList>> waiting;
+  for (auto& lane : turns_.TakeWaiting()) waiting.push_back(lane);
+  mtx_.Unlock();
   // In turns, or a container whose jobs hang could take all room.
   for (; !waiting.empty(); waiting.pop_front()) {
     auto [key, jobs] = waiting.front();
@@ -184,7 +188,7 @@ bool ContainerLanes::GoOn(VexClient* client, uint32_t cid, GlobalDispatchWA* ste
   if (!lanes->FindServer({client, cid}, step, &next)) return false;
   lanes->mtx_.Lock();
   if (lanes->turns_.Move(place, next)) {
-    lanes->mtx_.Unlock();
+    lanes->Begin();  // there may be room in the lane that it has left
     return true;
   }
   lanes->turns_.End(*place, clk::MonoMs());

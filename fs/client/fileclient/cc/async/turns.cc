@@ -5,10 +5,10 @@
 namespace vexa::fs {
 namespace {
 
-constexpr int kFew = 64;           // that many at a server may hang
+constexpr int kFew = 64;  // that many at a server may hang
 constexpr int kForEachAnswer = 16;
 constexpr int kMany = 256;
-constexpr int kShared = 128;       // jobs of all servers that began in the last two windows
+constexpr int kShared = 128;  // jobs of all servers that began in the last two windows
 constexpr int kSharedWindowMs = 10;
 constexpr int kMostThatHang = 1024;  // of all servers; beyond that, each may have one
 // A little less than the second after which waiting jobs look for their servers again.
@@ -35,9 +35,12 @@ void Turns::Recent::Ended(int64_t beganMs) {
 // ---- Lanes
 
 Turns::Lane* Turns::LaneOf(const LaneKey& key) {
-  Lane& lane = lanes_[key];
-  lane.key = key;
-  lane.server = &servers_[{key.client, key.server}];
+  const auto [found, isNew] = lanes_.try_emplace(key);
+  Lane& lane = found->second;
+  if (isNew) {  // otherwise its jobs may be reading the key
+    lane.key = key;
+    lane.server = &servers_[{key.client, key.server}];
+  }
   return &lane;
 }
 

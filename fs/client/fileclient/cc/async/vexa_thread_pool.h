@@ -65,7 +65,8 @@ class VexaThreadPool {
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull,
                             const HandleTarget& target = {});
   // For a handle that runs, and has found out for which container it has to wait. It stays before
-  // those that are behind it, so that a single thread keeps the order of requests.
+  // those that are behind it, so that a single thread keeps the order of requests. It may run
+  // again, and end, before this returns.
   static void MoveHandle(ClientAsyncHandle* handle, const HandleTarget& target);
   // For completions that call the program. This queue is never full.
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);

@@ -90,11 +90,13 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
   VexClient* const vexClient = client.vdbConn->vexClient.get();
   // On a soft mount, it mustn't wait for longer than a request may.
   if (!std::exchange(mustFindTablet_, false) || !vexClient->mountMode().IsHard()) return false;
-  const AsUserOf user(*client.vdbConn);
   TabletRef tablet;
-  // After an error, the request itself fails in the same way.
-  if (user.err() || Table::Of(*vdbInode_->inode).tablets().GetTabletEntry(key, &tablet)) {
-    return false;
+  {
+    const AsUserOf user(*client.vdbConn);
+    // After an error, the request itself fails in the same way.
+    if (user.err() || Table::Of(*vdbInode_->inode).tablets().GetTabletEntry(key, &tablet)) {
+      return false;
+    }
   }
   VexaThreadPool::MoveHandle(this, {vexClient, tablet->fid_.cid});
   return true;
