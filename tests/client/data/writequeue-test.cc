@@ -185,7 +185,7 @@ TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
 // queues another buffer, and although no other container may have a second one by then. Once it has
 // ended, those that don't hang wait for nobody.
 TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
-  constexpr uint32_t kFirst = 910'000, kMost = 64, kOthers = 20;
+  constexpr uint32_t kFirst = 910'000, kMost = 200, kOthers = 20;
   Server server;
   server.add_ips()->set_host(0x7F000001);
   server.mutable_ips(0)->set_port(3);
@@ -204,7 +204,7 @@ TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
   for (uint32_t i = 0; i < 2 * kMost; ++i) {
     g_WriteQueue.Enq(new TestBuffer(&busy, {client_, kFirst + i % kMost}));
   }
-  await(&busy, &Gate::flushing, kMost);
+  await(&busy, &Gate::flushing, 64);
   for (uint32_t i = 0; i < kOthers; ++i) {
     g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kMost}));
   }

@@ -161,9 +161,10 @@ std::vector<std::pair<Turns::LaneKey, StepList>> Turns::TakeWaiting() {
   const auto take = [&](Lane* lane) {
     if (!lane->waiting.Empty()) all.emplace_back(lane->key, std::exchange(lane->waiting, {}));
   };
+  takesLast_ = !takesLast_;
   for (auto& [key, server] : servers_) {
     // While all jobs may hang, the last ones come first every other time.
-    const bool isReversed = server.takesLast && MayHang(server);
+    const bool isReversed = takesLast_ && MayHang(server);
     while (Lane* const lane = isReversed ? server.idle.Back() : server.idle.Front()) {
       server.idle.Remove(lane);
       take(lane);

@@ -113,6 +113,7 @@ class Turns {
   Recent recent_;
   int numRunning_ = 0, numWaiting_ = 0;
   bool isShort_ = false;
+  bool takesLast_ = false;
 };
 
 }  // namespace vexa::fs
