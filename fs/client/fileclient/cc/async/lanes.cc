@@ -15,7 +15,7 @@ static bool GivesUp(const VexClient& client) {
 }
 
 static Workers& LaneWorkers() {
-  static Workers& workers = *new Workers({.name = "vexa.lane"});
+  static Workers& workers = *new Workers({.name = "vexa.lane", .kept = 1});
   return workers;
 }
 
