@@ -69,7 +69,7 @@ Workers::Idle* Workers::NextToWake() {
   if (threads_ < options_.atOnce) {
     StartWorkers(std::min(queued_ - starting_, options_.atOnce - threads_));
   } else {
-    Watch(queue_.head->dueMs + kMaxWaitMs);
+    Watch(clk::MonoMs() + kMaxWaitMs);
   }
   return nullptr;
 }

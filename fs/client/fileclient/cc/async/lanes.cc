@@ -15,7 +15,7 @@ static bool GivesUp(const VexClient& client) {
 }
 
 static Workers& LaneWorkers() {
-  static Workers& workers = *new Workers({.name = "vexa.lane"});
+  static Workers& workers = *new Workers({.name = "vexa.lane", .kept = 1});
   return workers;
 }
 
@@ -155,12 +155,12 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
       lanes->Begin();
     };
     lookAgain_.arg = this;
-    WorkerPool::RunAfter(Turns::kWindowMs, &lookAgain_);
+    workers_.RunAfter(Turns::kWindowMs, &lookAgain_);
   }
   if (findsAgain) {
     findAgain_.cb = [](void* lanes, int) { static_cast<ContainerLanes*>(lanes)->FindAgain(); };
     findAgain_.arg = this;
-    WorkerPool::RunAfter(1000, &findAgain_);
+    workers_.RunAfter(1000, &findAgain_);
   }
   return mine;
 }

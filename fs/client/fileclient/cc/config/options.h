@@ -70,7 +70,8 @@ namespace vexa::fs {
   /* File data */                                                                                  \
   X(bool, aggregateWrites, true, "fs.vexa.aggregate.writes", OnlyFalse,                            \
     "collect small writes before they are sent")                                                   \
-  X(int, numWriters, 0, "fs.vexa.threads", Any, "threads that send writes; 0 for the usual count") \
+  X(int, numWriters, 0, "fs.vexa.threads", Any,                                                    \
+    "writes that are sent to a container at a time; 0 for the usual count")                        \
   X(bool, disableLocalIO, false, "fs.vexa.io.remoteonly", OnlyTrue,                                \
     "reach servers on this host like remote ones")                                                 \
   X(int, memPoolSize, 2560, "fs.vexa.shmpool.size", AtLeast(1),                                    \
@@ -117,7 +118,8 @@ namespace vexa::fs {
   X(int, blQueueSizeMB, 0, nullptr, Any, "MiB that wait in bulk loads; 0 for the usual size")      \
   X(int, blFlags, 0, nullptr, Any, "flags of bulk loads")                                          \
   /* Threads of tables and streams */                                                              \
-  X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any, "threads for table requests")      \
+  X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any,                                    \
+    "table requests for a container that run at a time; with 1, all begin in their order")         \
   X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
     "requests that wait for each container")                                                       \
   X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \

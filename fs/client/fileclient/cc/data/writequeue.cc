@@ -30,7 +30,8 @@ WriteQueue::WriteQueue()
 void WriteQueue::Init(int numThreads) {
   if (isReady_.exchange(true)) return;
   const int threads = std::clamp(numThreads, 1, kMaxThreads);
-  lanes_.Limit({threads, threads});
+  // With 1, a slow server would hold up the others.
+  lanes_.Limit({threads, std::max(threads, kUsualThreads)});
 }
 
 bool WriteQueue::Enq(WriteBuffer* buffer, const WriteBuffer::Target& lane) {

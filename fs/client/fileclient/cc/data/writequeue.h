@@ -50,7 +50,7 @@ class WriteQueue {
 
   static constexpr int kFull = 1000;
 
-  // How many flushes run at a server that answers quickly. Only the first call has an effect.
+  // How many flushes of a container run at the same time. Only the first call has an effect.
   void Init(int numThreads);
 
   // `lane`: where the buffer will probably go, if the caller knows. True when the queue is full:
