@@ -67,9 +67,15 @@ TEST_F(HangingStreamTest, HoldsUpNoOther) {
   other_->Log();
   EXPECT_TRUE(other_->AwaitRequests(3, OndrelServerProgramId, HeartbeatProc));
   Hang(OndrelServerProgramId, SubscriptionProc);
+  config_.fetchMinBytes_ = 1000;  // more than will come
+  config_.fetchMaxWaitMs_ = 8000;
   Join();
   Send("t", 0, 5);
-  Expect(5, kLongMs);
+  const int64_t beganMs = clk::MonoMs();
+  ListenerResultSet results(config_);
+  EXPECT_EQ(consumer_->Poll(&results, 30'000), 0);
+  EXPECT_FALSE(results.IsEmpty());
+  EXPECT_LT(clk::MonoMs() - beganMs, 200'000);
   other_->Heal();
   SendAway(5);
   Expect(5, kLongMs);

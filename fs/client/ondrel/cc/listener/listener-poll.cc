@@ -44,7 +44,7 @@ int32_t ListenerImpl::Poll(ListenerResultSet* results, uint64_t timeoutMs) {
         listenerFetchDataCv_.WaitUntil(listenerMtx_, startMs + kFirstMs);
         continue;
       }
-      if (hasData_.Empty()) {
+      if (hasData_.Empty() && results->IsEmpty()) {
         listenerFetchDataCv_.Wait(listenerMtx_);
         continue;
       }
