@@ -54,7 +54,7 @@ class SpareMemory {
 // Memory blocks of any size. Those from the least to the large one are kept for reuse: scans, large
 // documents, long lists and producers often allocate them on one thread and free them on another.
 struct SpareBlocks {
-  static constexpr size_t kLeast = 16 << 10;
+  static constexpr size_t kLeast = 20 << 10;
   static constexpr size_t kMiddle = (32 << 10) + 16, kLarge = (128 << 10) + 16;
 
   static void* Take(size_t bytes);

@@ -54,7 +54,6 @@ class ContainerLanes {
     Place place;
   };
 
-  void Enter(const ContainerKey& key, GlobalDispatchWA* job);
   // False if the container's server isn't known. Then the job enters its lane once it is.
   bool FindServer(const ContainerKey& key, GlobalDispatchWA* job, LaneKey* lane);
   void LookUp(const ContainerKey& key, GlobalDispatchWA* job);

@@ -78,12 +78,8 @@ int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uin
 
 OndrelFlushBuffer::OndrelFlushBuffer(std::shared_ptr<OndrelSendBuffer> buffer,
                                      ProducerRecordBatch* batches, int numBatches, uint64_t size,
-                                     FlushLane lane, int err)
-    : buffer_(std::move(buffer)),
-      batches_(batches),
-      size_(size),
-      err_(err),
-      lane_(std::move(lane)) {
+                                     int err)
+    : buffer_(std::move(buffer)), batches_(batches), size_(size), err_(err) {
   results_.reserve(static_cast<size_t>(numBatches));
   for (const ProducerRecordBatch* b = batches; b; b = b->next_) {
     results_.push_back({.records = b->records()});
@@ -103,8 +99,7 @@ WriteBuffer::Target OndrelFlushBuffer::FindTarget() {
   // The cached one may be newer.
   const TabletRef known = Table::Of(*stream_->inode_).tablets().Find(key_);
   if (known || (tablet_ && !tablet_->Holds(key_))) tablet_ = known;
-  lane_ = {stream_->vexclient_, (tablet_ ? tablet_->fid_ : stream_->fid()).cid};
-  return lane_.target();
+  return {stream_->vexclient_.get(), (tablet_ ? tablet_->fid_ : stream_->fid()).cid};
 }
 
 int OndrelFlushBuffer::FlushWrite(JniEnvSlot) {

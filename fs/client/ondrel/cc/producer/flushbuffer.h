@@ -30,13 +30,6 @@ int JudgeStreamPut(const PutResponse& reply, bool hasServerTime, std::vector<uin
 
 // ----
 
-// Where a partition's records went last, and so probably will again.
-struct FlushLane {
-  std::shared_ptr<VexClient> client;
-  uint32_t cid = 0;
-  WriteBuffer::Target target() const { return {client.get(), cid}; }
-};
-
 // Made by a send buffer, which lists it until its callbacks have run; then it deletes itself. One
 // thread at a time works on it: a flusher, another one after each pause, and finally the job that
 // runs the callbacks.
@@ -44,7 +37,7 @@ class OndrelFlushBuffer final : public WriteBuffer {
  public:
   // Owns the batches. With an error they fail instead of being sent.
   OndrelFlushBuffer(std::shared_ptr<OndrelSendBuffer> buffer, ProducerRecordBatch* batches,
-                    int numBatches, uint64_t size, FlushLane lane, int err);
+                    int numBatches, uint64_t size, int err);
   ~OndrelFlushBuffer() override;
 
   Target FindTarget() override;
@@ -53,7 +46,6 @@ class OndrelFlushBuffer final : public WriteBuffer {
 
   const ProducerRecordBatch* batches() const { return batches_; }  // a chain
   uint64_t size() const { return size_; }
-  const FlushLane& lane() const { return lane_; }
 
   ListLink<OndrelFlushBuffer> link;  // the send buffer's
 
@@ -84,7 +76,6 @@ class OndrelFlushBuffer final : public WriteBuffer {
   std::vector<BatchResult> results_;  // one for each batch
   std::vector<uint32_t> unsent_;      // as indexes of batches
   int err_;                           // the first error
-  FlushLane lane_;
 
   Arena arena_{ArenaDbg::TagOndrel};
   std::vector<Row> rows_;

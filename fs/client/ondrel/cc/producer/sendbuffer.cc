@@ -111,11 +111,11 @@ void OndrelSendBuffer::Leave(const FlushPlan& plan, int err) {
     }
   }
   auto* const flush =
-      new OndrelFlushBuffer(shared_from_this(), first, plan.numBatches, plan.bytes, lane_, err);
+      new OndrelFlushBuffer(shared_from_this(), first, plan.numBatches, plan.bytes, err);
   inFlight_.PushBack(flush);
   flushPendingSize_ -= plan.bytes;
   UpdateSchedule();
-  g_WriteQueue.Enq(flush, lane_.target());
+  g_WriteQueue.Enq(flush);
 }
 
 void OndrelSendBuffer::FailAll(int err) {
@@ -134,7 +134,6 @@ void OndrelSendBuffer::FlusherDone(OndrelFlushBuffer* flush, int err) {
     }
     if (err == ErrTicketExpired) pInfo_->expired_ = true;
   }
-  lane_ = err ? FlushLane() : flush->lane();
   inFlight_.Remove(flush);
   totalSize_ -= flush->size();
   UpdateSchedule();

@@ -128,7 +128,6 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
   int64_t flushUpTo_ VEXA_GUARDED_BY(mtx_) = 0;        // batches up to this one don't fill up
   size_t flushPendingSize_ VEXA_GUARDED_BY(mtx_) = 0;  // of the chain
   LinkedList<OndrelFlushBuffer, &OndrelFlushBuffer::link> inFlight_ VEXA_GUARDED_BY(mtx_);
-  FlushLane lane_ VEXA_GUARDED_BY(mtx_);  // of the last flush that succeeded; none after an error
   std::unique_ptr<ProducerInfo> pInfo_ VEXA_GUARDED_BY(mtx_);  // null: no id yet
   bool initPIdInProgress_ VEXA_GUARDED_BY(mtx_) = false;
   std::shared_ptr<OndrelSendBuffer> self_ VEXA_GUARDED_BY(mtx_);  // while it isn't empty
