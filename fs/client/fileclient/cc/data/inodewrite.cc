@@ -223,7 +223,7 @@ void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
     return;
   }
   buffer->state_ = VexClntWriteBuffer::kQueued;
-  g_WriteQueue.Enq(buffer, buffer->FindTarget());
+  g_WriteQueue.Enq(buffer);
 }
 
 bool InodeWrites::PushOut(const Range& range, uint64_t age) {
@@ -264,7 +264,7 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
     if (PushOut({b->start_, b->end_}, b->age_)) continue;
     --numHeld_;
     b->state_ = VexClntWriteBuffer::kQueued;
-    g_WriteQueue.Enq(b, b->FindTarget());
+    g_WriteQueue.Enq(b);
   }
   arrived_.WakeAll();
 }

@@ -30,19 +30,19 @@ WriteQueue::WriteQueue()
 void WriteQueue::Init(int numThreads) {
   if (isReady_.exchange(true)) return;
   const int threads = std::clamp(numThreads, 1, kMaxThreads);
-  // With 1, a slow server would hold up the others.
-  lanes_.Limit({threads, std::max(threads, kUsualThreads)});
+  // With 1, flushes would keep their order, so that a slow server would hold up the others.
+  lanes_.Limit({threads, std::max(threads, 2)});
 }
 
-bool WriteQueue::Enq(WriteBuffer* buffer, const WriteBuffer::Target& lane) {
+bool WriteQueue::Enq(WriteBuffer* buffer) {
   isReady_ = true;
   QueueSize() += 1;
   buffer->link_.arg = buffer;
   buffer->link_.cb = [](void* arg, int) { g_WriteQueue.Send(static_cast<WriteBuffer*>(arg)); };
-  buffer->isQueued_ = !lane.client;
-  const int queued = numQueued_.fetch_add(buffer->isQueued_) + buffer->isQueued_;
-  lanes_.Run(lane.client, lane.cid, &buffer->link_);
-  return queued > kFull;
+  buffer->isQueued_ = true;
+  const bool isFull = ++numQueued_ > kFull;
+  lanes_.Run(nullptr, 0, &buffer->link_);
+  return isFull;
 }
 
 void WriteQueue::EnqAfter(int64_t ms, WriteBuffer* buffer) {

@@ -53,10 +53,9 @@ class WriteQueue {
   // How many flushes of a container run at the same time. Only the first call has an effect.
   void Init(int numThreads);
 
-  // `lane`: where the buffer will probably go, if the caller knows. True when the queue is full:
-  // call Wait before queueing more. Never blocks, unless the system allows the process no thread at
-  // all.
-  bool Enq(WriteBuffer* buffer, const WriteBuffer::Target& lane = {});
+  // True when the queue is full: call Wait before queueing more. Never blocks, unless the system
+  // allows the process no thread at all.
+  bool Enq(WriteBuffer* buffer);
   // Queues it after a pause.
   void EnqAfter(int64_t ms, WriteBuffer* buffer);
   // Buffers in the lanes of containers don't count.
