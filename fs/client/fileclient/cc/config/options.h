@@ -119,7 +119,7 @@ namespace vexa::fs {
   /* Threads of tables and streams */                                                              \
   X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any, "threads for table requests")      \
   X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
-    "requests that wait for each container")                                                       \
+    "requests that may wait for one container; for 100 of them, ten times as many in all")         \
   X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \
     Any.CappedAt(1024, "Capping the thread pool batch size to %d\n"),                              \
     "urgent callbacks that a thread takes at a time")                                              \
