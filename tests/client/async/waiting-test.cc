@@ -301,6 +301,34 @@ TEST(VexaThreadPool, HandlesOfOneContainerLeaveThreadsAndRoomToOthers) {
   for (int i = 0; i < 3; ++i) done.acquire();
 }
 
+// With one container, the option tells how many wait. With more, there are fewer places for each.
+TEST(VexaThreadPool, ContainersShareRoomButAlwaysHaveSome) {
+  clientInitParams->numThreadPoolThreads = 1;
+  clientInitParams->maxThreadPoolQueueSize = 10;
+  ASSERT_EQ(VexaThreadPool::Init(), 0);
+  for (const auto& [containers, most] : {std::pair{1u, 10}, {25u, 50}, {400u, 400}}) {
+    std::atomic<bool> goesOn{false};
+    std::counting_semaphore<> done{0};
+    Handle handle;
+    handle.work = [&] {
+      goesOn.wait(false);
+      done.release();
+    };
+    int taken = 0;
+    for (int before = -1; before != taken;) {
+      before = taken;
+      for (uint32_t cid = 1; cid <= containers; ++cid) {
+        taken += VexaThreadPool::EnqueueHandle(&handle, true, {nullptr, cid});
+      }
+    }
+    EXPECT_GE(taken, most);
+    EXPECT_LT(taken, 2 * most);  // a few don't wait any more
+    goesOn = true;
+    goesOn.notify_all();
+    for (int i = 0; i < taken; ++i) done.acquire();
+  }
+}
+
 TEST(VexaThreadPool, ManyHandlesMayWaitForEachOther) {
   VexClient client({.clusterName = "c"});
   const struct {

@@ -796,6 +796,34 @@ TEST_F(TableApiTest, MultiGetsOfUnknownTabletsLeaveThreadsToOthers) {
   Destroy(client);
 }
 
+// Requests of soft mounts that have waited for as long as they may take fail without being sent.
+TEST_F(TableApiTest, LateRequestsArentSentToASilentServer) {
+  constexpr int kGets = 200;
+  hb_client_t client = Client();
+  ASSERT_TRUE(Spread({"a", "z"}));
+  client_->mountMode().Set(false);
+  Silence();
+  cluster_->Log();
+  std::deque<MultiGet> gets;
+  for (int i = 0; i < kGets; ++i) {
+    gets.emplace_back(table_, std::vector<string>(1 + i % 2, "z")).Send(client);
+  }
+  {
+    fs::clk::TestTime time;
+    std::jthread clock([&](const std::stop_token& isOver) {
+      for (; !isOver.stop_requested(); usleep(1000)) time.Advance(1000);
+    });
+    for (MultiGet& get : gets) EXPECT_EQ(get.Await(), std::to_string(EAGAIN));
+  }
+  const std::vector<test::Request> sent = cluster_->Requests(fs::DBServerProgramId, fs::GetProc);
+  EXPECT_LT(std::count_if(sent.begin(), sent.end(), [](auto& r) { return r.server == "fs1"; }),
+            kGets / 2);
+  cluster_->Heal();
+  EXPECT_EQ(GetError(client), 0);
+  client_->mountMode().Set(true);
+  Destroy(client);
+}
+
 // A program may use many tables, one after the other.
 TEST_F(TableApiTest, ClosesUnusedTablesWhenThereAreTooMany) {
   const int most = std::exchange(fs::clientInitParams->maxThreadPoolQueueSize, 2);

@@ -6,7 +6,7 @@ namespace vexa::fs {
 namespace {
 
 constexpr int kFew = 64;  // that many at a server may hang
-constexpr int kForEachAnswer = 16;
+constexpr int kForEachAnswer = 64;
 constexpr int kMany = 256;
 constexpr int kShared = 128;  // jobs of all servers that began in the last two windows
 constexpr int kSharedWindowMs = 10;

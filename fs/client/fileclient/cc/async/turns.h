@@ -2,7 +2,7 @@
 //
 //  1. At each server, LaneLimits::ofServer jobs may run that began within the last 6 ms. Older
 //     ones don't count: so a server that takes longer gets more threads, and a quick one doesn't.
-//  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, 16
+//  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, 64
 //     for each job that ends. While none ends, one begins each second, because another server may
 //     have taken its container over, and only a request finds out.
 //  3. When processors are short, all servers look slow. So once 128 jobs have begun within 20 ms,

@@ -111,6 +111,7 @@ class RequestPool {
       MutexLock lock(mtx_);
       if (!WaitForRoom(target, failIfQueueFull)) return false;
       ++waiting_[target];
+      ++numWaiting_;
     }
     Request* const request = MakeRequest(handle, target);
     // A single thread keeps the order of all requests.
@@ -122,6 +123,7 @@ class RequestPool {
     {
       MutexLock lock(mtx_);
       ++waiting_[target];
+      ++numWaiting_;
     }
     Run(MakeRequest(handle, target));
   }
@@ -152,9 +154,10 @@ class RequestPool {
 
   bool WaitForRoom(const HandleTarget& target, bool failIfQueueFull) VEXA_REQUIRES(mtx_) {
     if (isWorker || RunsCallbacks::Here() || !AsyncTaskExecutor::MayBlockHere()) return true;
+    // The more handles wait in all, the fewer may for each target, but always one.
     const auto isFull = [&]() VEXA_REQUIRES(mtx_) {
       const auto found = waiting_.find(target);
-      return found != waiting_.end() && found->second >= maxQueue_;
+      return found != waiting_.end() && found->second * numWaiting_ >= maxQueue_ * maxQueue_;
     };
     while (maxQueue_ > 0 && isFull()) {
       if (failIfQueueFull) return false;
@@ -171,6 +174,7 @@ class RequestPool {
       MutexLock lock(mtx_);
       const auto found = waiting_.find(target);
       if (--found->second == 0) waiting_.erase(found);
+      --numWaiting_;
       // Wakes all, because a thread that only checks for room doesn't use it.
       handlesTaken_.NotifyAll();
     }
@@ -185,9 +189,10 @@ class RequestPool {
   std::atomic<bool> isOrdered_{false};
   Mutex mtx_;
   CondVar handlesTaken_;
-  int maxQueue_ VEXA_GUARDED_BY(mtx_) = 0;  // for each target; 0: no limit
-  // How many handles there are in lanes.
+  int64_t maxQueue_ VEXA_GUARDED_BY(mtx_) = 0;  // if all have the same target; 0: no limit
+  // How many handles there are in lanes: for each target, and in all.
   std::map<HandleTarget, int> waiting_ VEXA_GUARDED_BY(mtx_);
+  int64_t numWaiting_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 
 RequestPool& NormalPool() {

@@ -121,7 +121,7 @@ namespace vexa::fs {
   X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any,                                    \
     "table requests for a container that run at a time; with 1, all begin in their order")         \
   X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
-    "requests that wait for each container")                                                       \
+    "requests that may wait for one container; for 100 of them, ten times as many in all")         \
   X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \
     Any.CappedAt(1024, "Capping the thread pool batch size to %d\n"),                              \
     "urgent callbacks that a thread takes at a time")                                              \

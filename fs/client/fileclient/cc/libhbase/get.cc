@@ -15,8 +15,10 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_result.h"
+#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/rpc/rpcbinding.h"
 
 namespace vexa::db {
 
@@ -36,6 +38,7 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
   int PrepareColumns() override;
   uint32_t NextContainer() const;
   bool Enqueue(bool failIfQueueFull);
+  bool IsTooLate() const;
   int ChooseRows(std::vector<ApiCommonGet*>* gets, bool* hasMore);
   int Read(std::vector<hb_result_t>* results);
   void Complete(int err, std::vector<hb_result_t>* results);
@@ -45,6 +48,7 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
   hb_get_cb getSendCb_ = nullptr;  // one of the two is null
   hb_multiget_cb multiGetSendCb_ = nullptr;
   void* userContext_ = nullptr;
+  int64_t sentMs_ = 0;
 };
 
 void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multiget_cb many,
@@ -62,6 +66,7 @@ void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multige
   getSendCb_ = one;
   multiGetSendCb_ = many;
   userContext_ = userContext;
+  sentMs_ = clk::MonoMs();
   client->BeginOperation();
   int err = OpenTable(*client, table);
   if (!err && !Enqueue(true)) err = ENOBUFS;
@@ -93,6 +98,16 @@ bool VexaDBGetHandle::Enqueue(bool failIfQueueFull) {
   cid_ = NextContainer();
   return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,
                                        {vdbClient_->vdbConn->vexClient.get(), cid_});
+}
+
+// On a soft mount, a request that has waited for as long as it may take is only sent if its servers
+// answer.
+bool VexaDBGetHandle::IsTooLate() const {
+  VexClient& client = *vdbClient_->vdbConn->vexClient;
+  const int64_t mostMs = int64_t{RpcBinding::timeoutSeconds_} * 1000 * kSoftTries;
+  if (client.mountMode().IsHard() || clk::MonoMs() - sentMs_ < mostMs) return false;
+  const uint32_t cid = NextContainer();
+  return cid && client.cidCache().HoldsUpGets(cid);
 }
 
 int VexaDBGetHandle::PrepareColumns() {
@@ -130,7 +145,7 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
   if (user.err()) return user.err();
   std::vector<ApiCommonGet*> gets;
   bool hasMore = false, isOfRow = false;
-  int err = ChooseRows(&gets, &hasMore);
+  int err = IsTooLate() ? EAGAIN : ChooseRows(&gets, &hasMore);
   if (!err) err = apiCommonGet(gets, vdbInode_->inode.get(), {}, &isOfRow);
   if (err) {
     const int told = TellGetError(err, isOfRow);
