@@ -220,6 +220,26 @@ TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
   busy.Await(&Gate::freed, 2 * kMost);
 }
 
+// They wait for servers before they know where they have to go.
+TEST_F(WriteQueueLanes, BuffersThatFindNoTargetHoldUpNoOthers) {
+  struct Lost : TestBuffer {
+    using TestBuffer::TestBuffer;
+    Target FindTarget() override {
+      FlushWrite(nullptr);
+      return {};
+    }
+  };
+  constexpr int kLost = 200;
+  Gate lost, open;
+  open.Open();
+  for (int i = 0; i < kLost; ++i) g_WriteQueue.Enq(new Lost(&lost));
+  lost.Await(&Gate::flushing, kLost);
+  g_WriteQueue.Enq(new TestBuffer(&open));
+  open.Await(&Gate::freed, 1);
+  lost.Open();
+  lost.Await(&Gate::freed, kLost);
+}
+
 // Each of its flushes takes longer than a flusher may be missed.
 TEST_F(WriteQueueLanes, ASlowServerLeavesFlushersToOthers) {
   struct SlowBuffer : TestBuffer {

@@ -59,10 +59,10 @@ bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, 
   // Stands for the servers of jobs that need several containers.
   constexpr int kSeveral = -1;
   const auto [client, cid] = key;
-  *lane = {client, 0, cid};
+  *lane = {client, kind_ == kFindsLane ? Turns::kNoServer : 0, cid};
   if (!client) return true;
   // Jobs that begin one after the other do so whatever their servers.
-  lane->server = cid == 0 || isOrdered_ ? kSeveral : client->MasterOf(cid);
+  lane->server = isOrdered_ ? Turns::kNoServer : cid == 0 ? kSeveral : client->MasterOf(cid);
   if (lane->server || GivesUp(*client)) return true;
   {
     MutexLock lock(mtx_);
@@ -114,12 +114,8 @@ void ContainerLanes::FindAgain() {
   // In turns, or a container whose jobs hang could take all room.
   for (; !waiting.empty(); waiting.pop_front()) {
     auto [key, jobs] = waiting.front();
-    GlobalDispatchWA* const job = jobs.PopFront();
-    if (kind_ == kFindsLane) {
-      Wait({}, job);
-    } else {
-      Run(key.client, key.cid, job);
-    }
+    const bool findsLane = kind_ == kFindsLane;
+    Run(findsLane ? nullptr : key.client, findsLane ? 0 : key.cid, jobs.PopFront());
     if (!jobs.Empty()) waiting.emplace_back(key, jobs);
   }
 }

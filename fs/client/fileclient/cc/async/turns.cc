@@ -5,8 +5,7 @@
 namespace vexa::fs {
 namespace {
 
-constexpr int kFew = 64;  // that many at a server may hang
-constexpr int kForEachAnswer = 64;
+constexpr int kFew = 64;  // that many at a server may hang, and begin after each one that ends
 constexpr int kMany = 256;
 constexpr int kShared = 128;  // jobs of all servers that began in the last two windows
 constexpr int kSharedWindowMs = 10;
@@ -40,6 +39,7 @@ Turns::Lane* Turns::LaneOf(const LaneKey& key) {
   if (isNew) {  // otherwise its jobs may be reading the key
     lane.key = key;
     lane.server = &servers_[{key.client, key.server}];
+    lane.server->isNone = key.server == kNoServer;
   }
   return &lane;
 }
@@ -77,7 +77,7 @@ void Turns::End(const Place& place, int64_t nowMs) {
   --numRunning_;
   server->recent.Ended(place.beganMs);
   recent_.Ended(place.beganMs);
-  server->allowed = std::min(std::max(server->allowed, 0) + kForEachAnswer, kMany);
+  server->allowed = std::min(std::max(server->allowed, 0) + kFew, kMany);
   Leave(place.lane);
   Line(server);
   if (server->running > 0 || server->HasWaiting()) return;
@@ -100,7 +100,7 @@ bool Turns::Move(Place* place, const LaneKey& key) {
 // ---- Turns
 
 bool Turns::IsCrowded(const Server& server) const {
-  return server.running >= (numRunning_ < kMostThatHang ? kFew : 1);
+  return !server.isNone && server.running >= (numRunning_ < kMostThatHang ? kFew : 1);
 }
 
 bool Turns::MayHang(const Server& server) const {

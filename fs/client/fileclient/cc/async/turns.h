@@ -65,6 +65,8 @@ class Turns {
   std::vector<std::pair<LaneKey, StepList>> TakeWaiting();
 
   static constexpr int kWindowMs = 3;
+  // For jobs that have yet to find out for which server they will wait. Rule 2 doesn't hold there.
+  static constexpr int kNoServer = -2;
 
  private:
   // How many jobs began lately and still run: in this window of time and the one before.
@@ -90,7 +92,7 @@ class Turns {
     Recent recent;
     int allowed = 0;  // how many may begin by rule 2
     int64_t beganMs = 0;
-    bool takesLast = false;
+    bool takesLast = false, isNone = false;
     // Lanes with waiting jobs that aren't full; first `idle`, those without a running job.
     LinkedList<Lane, &Lane::link> idle, busy;
     ListLink<Server> link;  // line_

@@ -77,7 +77,7 @@ void WriteQueue::Send(WriteBuffer* buffer) {
   AsyncTaskExecutor::NeverBlockHere();
   Taken(buffer);
   const WriteBuffer::Target target = buffer->FindTarget();
-  if (target.cid && !ContainerLanes::GoOn(target.client, target.cid, &buffer->link_)) return;
+  if (target.client && !ContainerLanes::GoOn(target.client, target.cid, &buffer->link_)) return;
   QueueSize() -= 1;
   if (const int err = buffer->FlushWrite(&env)) TRACE(Client, ERROR, "WriteBuf null/err. %d", err);
   buffer->Free(&env);
