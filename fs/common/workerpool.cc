@@ -20,21 +20,6 @@ constexpr int64_t kIdleMs = 30'000;
 
 std::atomic<int> numThreads{0};  // of all pools
 
-struct Job {
-  std::function<void()> body;
-  GlobalDispatchWA step = {};
-
-  static Job* Make(std::function<void()> body) {
-    auto* const job = new Job{.body = std::move(body)};
-    job->step.arg = job;
-    job->step.cb = [](void* arg, int) {
-      const std::unique_ptr<Job> self(static_cast<Job*>(arg));
-      self->body();
-    };
-    return job;
-  }
-};
-
 // Never destroyed: its threads may outlive main().
 Workers& ThePool() {
   static Workers& pool = *new Workers({.name = "vexa.worker", .atOnce = 64});
@@ -43,7 +28,19 @@ Workers& ThePool() {
 
 }  // namespace
 
-void Workers::Run(std::function<void()> job) { Run(&Job::Make(std::move(job))->step); }
+GlobalDispatchWA* Workers::MakeStep(std::function<void()> job) {
+  struct Job {
+    std::function<void()> body;
+    GlobalDispatchWA step = {};
+  };
+  auto* const made = new Job{std::move(job)};
+  made->step.arg = made;
+  made->step.cb = [](void* arg, int) {
+    const std::unique_ptr<Job> self(static_cast<Job*>(arg));
+    self->body();
+  };
+  return &made->step;
+}
 
 void Workers::Run(GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
@@ -211,7 +208,7 @@ void Workers::WatchLoop() {
   }
 }
 
-void WorkerPool::Run(std::function<void()> job) { Run(&Job::Make(std::move(job))->step); }
+void WorkerPool::Run(std::function<void()> job) { Run(Workers::MakeStep(std::move(job))); }
 
 void WorkerPool::Run(GlobalDispatchWA* step) { ThePool().Run(step); }
 
@@ -223,7 +220,7 @@ void WorkerPool::Run(DispatchCallback cb, void* arg, int err, GlobalDispatchWA* 
 }
 
 void WorkerPool::RunAfter(int64_t ms, std::function<void()> job) {
-  RunAfter(ms, &Job::Make(std::move(job))->step);
+  RunAfter(ms, Workers::MakeStep(std::move(job)));
 }
 
 void WorkerPool::RunAfter(int64_t ms, GlobalDispatchWA* step) { ThePool().RunAfter(ms, step); }

@@ -31,10 +31,11 @@ class Workers {
   };
   explicit Workers(const Options& options) : options_(options) {}
 
-  void Run(std::function<void()> job);
   void Run(GlobalDispatchWA* step);  // see WorkerPool
   void RunAfter(int64_t ms, GlobalDispatchWA* step);
   bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
+  // A step that does the job once, and then frees itself.
+  static GlobalDispatchWA* MakeStep(std::function<void()> job);
 
  private:
   // A thread that is idle. Kept for the next one, since it may still be notified when it has woken.

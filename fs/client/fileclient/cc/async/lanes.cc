@@ -1,7 +1,5 @@
 #include "fs/client/fileclient/cc/async/lanes.h"
 
-#include <deque>
-#include <memory>
 #include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -36,17 +34,7 @@ void ContainerLanes::Limit(const LaneLimits& limits) {
 // ---- Into a lane
 
 void ContainerLanes::Run(VexClient* client, uint32_t cid, std::function<void()> job) {
-  struct Step {
-    std::function<void()> job;
-    GlobalDispatchWA link = {};
-  };
-  auto* const step = new Step{std::move(job)};
-  step->link.arg = step;
-  step->link.cb = [](void* arg, int) {
-    const std::unique_ptr<Step> self(static_cast<Step*>(arg));
-    self->job();
-  };
-  Run(client, cid, &step->link);
+  Run(client, cid, Workers::MakeStep(std::move(job)));
 }
 
 void ContainerLanes::Run(VexClient* client, uint32_t cid, GlobalDispatchWA* step) {
@@ -100,6 +88,13 @@ void ContainerLanes::Wait(const LaneKey& key, GlobalDispatchWA* job) {
   Begin();
 }
 
+void ContainerLanes::LookAgain() {
+  mtx_.Lock();
+  looksAgain_ = false;
+  turns_.LookAgain();
+  Begin();
+}
+
 void ContainerLanes::FindAgain() {
   mtx_.Lock();
   findsAgain_ = false;
@@ -108,8 +103,7 @@ void ContainerLanes::FindAgain() {
     Begin();
     return;
   }
-  std::deque<std::pair<LaneKey, StepList>> waiting;
-  for (auto& lane : turns_.TakeWaiting()) waiting.push_back(lane);
+  auto waiting = turns_.TakeWaiting();
   mtx_.Unlock();
   // In turns, or a container whose jobs hang could take all room.
   for (; !waiting.empty(); waiting.pop_front()) {
@@ -140,24 +134,13 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
   mtx_.Unlock();
 
   for (const auto& [job, at] : others) {
-    workers_.Run([this, job = job, at = at] { Serve(job, at); });
+    workers_.Run(Workers::MakeStep([this, job = job, at = at] { Serve(job, at); }));
   }
-  if (looksAgain) {
-    lookAgain_.cb = [](void* arg, int) {
-      auto* const lanes = static_cast<ContainerLanes*>(arg);
-      lanes->mtx_.Lock();
-      lanes->looksAgain_ = false;
-      lanes->turns_.LookAgain();
-      lanes->Begin();
-    };
-    lookAgain_.arg = this;
-    workers_.RunAfter(Turns::kWindowMs, &lookAgain_);
-  }
-  if (findsAgain) {
-    findAgain_.cb = [](void* lanes, int) { static_cast<ContainerLanes*>(lanes)->FindAgain(); };
-    findAgain_.arg = this;
-    workers_.RunAfter(1000, &findAgain_);
-  }
+  const auto later = [this](int64_t ms, void (ContainerLanes::*look)()) {
+    workers_.RunAfter(ms, Workers::MakeStep([this, look] { (this->*look)(); }));
+  };
+  if (looksAgain) later(Turns::kWindowMs, &ContainerLanes::LookAgain);
+  if (findsAgain) later(1000, &ContainerLanes::FindAgain);
   return mine;
 }
 

@@ -63,6 +63,7 @@ class ContainerLanes {
   GlobalDispatchWA* Begin(Place* place = nullptr, const GlobalDispatchWA* wanted = nullptr)
       VEXA_RELEASE(mtx_);
   void Serve(GlobalDispatchWA* job, const Place& place);
+  void LookAgain();  // see Turns
   // Runs a second after a job has begun to wait: it may belong to another server by now.
   void FindAgain();
 
@@ -75,7 +76,6 @@ class ContainerLanes {
   Turns turns_ VEXA_GUARDED_BY(mtx_);
   // Containers whose master is being looked up, and the jobs that came meanwhile.
   std::map<ContainerKey, StepList> lookUps_ VEXA_GUARDED_BY(mtx_);
-  GlobalDispatchWA lookAgain_, findAgain_;
   bool looksAgain_ VEXA_GUARDED_BY(mtx_) = false;
   bool findsAgain_ VEXA_GUARDED_BY(mtx_) = false;
 };

@@ -156,8 +156,8 @@ void Turns::LookAgain() {
   for (auto& [key, server] : servers_) Line(&server);
 }
 
-std::vector<std::pair<Turns::LaneKey, StepList>> Turns::TakeWaiting() {
-  std::vector<std::pair<LaneKey, StepList>> all;
+std::deque<std::pair<Turns::LaneKey, StepList>> Turns::TakeWaiting() {
+  std::deque<std::pair<LaneKey, StepList>> all;
   const auto take = [&](Lane* lane) {
     if (!lane->waiting.Empty()) all.emplace_back(lane->key, std::exchange(lane->waiting, {}));
   };

@@ -13,9 +13,9 @@
 
 #include <compare>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <utility>
-#include <vector>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/common/linkedlist.h"
@@ -62,7 +62,7 @@ class Turns {
 
   bool HasWaiting() const { return numWaiting_ > 0; }
   // Takes all waiting jobs away, those first whose turn would have come first.
-  std::vector<std::pair<LaneKey, StepList>> TakeWaiting();
+  std::deque<std::pair<LaneKey, StepList>> TakeWaiting();
 
   static constexpr int kWindowMs = 3;
   // For jobs that have yet to find out for which server they will wait. Rule 2 doesn't hold there.

@@ -107,25 +107,20 @@ class RequestPool {
   }
 
   bool Enqueue(ClientAsyncHandle* handle, const HandleTarget& target, bool failIfQueueFull) {
-    {
-      MutexLock lock(mtx_);
-      if (!WaitForRoom(target, failIfQueueFull)) return false;
-      ++waiting_[target];
-      ++numWaiting_;
-    }
+    MutexLock lock(mtx_);
+    if (!WaitForRoom(target, failIfQueueFull)) return false;
     Request* const request = MakeRequest(handle, target);
+    lock.Unlock();
     // A single thread keeps the order of all requests.
     lanes_.Run(target.client, isOrdered_ ? 0 : target.cid, &request->link);
     return true;
   }
 
   void Move(ClientAsyncHandle* handle, const HandleTarget& target) {
-    {
-      MutexLock lock(mtx_);
-      ++waiting_[target];
-      ++numWaiting_;
-    }
-    Run(MakeRequest(handle, target));
+    MutexLock lock(mtx_);
+    Request* const request = MakeRequest(handle, target);
+    lock.Unlock();
+    Run(request);
   }
 
   bool HasRoom(const HandleTarget& target, bool failIfQueueFull) {
@@ -141,7 +136,10 @@ class RequestPool {
     GlobalDispatchWA link = {};
   };
 
-  Request* MakeRequest(ClientAsyncHandle* handle, const HandleTarget& target) {
+  Request* MakeRequest(ClientAsyncHandle* handle, const HandleTarget& target)
+      VEXA_REQUIRES(mtx_) {
+    ++waiting_[target];
+    ++numWaiting_;
     clientStats.load()->thrpoolsize += 1;
     auto* const request = new Request{this, handle, target};
     request->link.arg = request;

@@ -71,7 +71,7 @@ namespace vexa::fs {
   X(bool, aggregateWrites, true, "fs.vexa.aggregate.writes", OnlyFalse,                            \
     "collect small writes before they are sent")                                                   \
   X(int, numWriters, 0, "fs.vexa.threads", Any,                                                    \
-    "writes that are sent to a container at a time; 0 for the usual count")                        \
+    "writes that a server gets at a time, or more if it is slow; 0 for the usual count")           \
   X(bool, disableLocalIO, false, "fs.vexa.io.remoteonly", OnlyTrue,                                \
     "reach servers on this host like remote ones")                                                 \
   X(int, memPoolSize, 2560, "fs.vexa.shmpool.size", AtLeast(1),                                    \
@@ -119,7 +119,8 @@ namespace vexa::fs {
   X(int, blFlags, 0, nullptr, Any, "flags of bulk loads")                                          \
   /* Threads of tables and streams */                                                              \
   X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any,                                    \
-    "table requests for a container that run at a time; with 1, all begin in their order")         \
+    "table requests that a server gets at a time, or more if it is slow; with 1, all begin in "    \
+    "their order")                                                                                 \
   X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
     "requests that may wait for one container; for 100 of them, ten times as many in all")         \
   X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \

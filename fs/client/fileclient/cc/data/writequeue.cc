@@ -35,7 +35,6 @@ void WriteQueue::Init(int numThreads) {
 }
 
 bool WriteQueue::Enq(WriteBuffer* buffer) {
-  isReady_ = true;
   QueueSize() += 1;
   buffer->link_.arg = buffer;
   buffer->link_.cb = [](void* arg, int) { g_WriteQueue.Send(static_cast<WriteBuffer*>(arg)); };
@@ -58,15 +57,7 @@ void WriteQueue::EnqAfter(int64_t ms, WriteBuffer* buffer) {
 void WriteQueue::Wait() {
   if (onFlusher || !IsFull()) return;
   MutexLock lock(mtx_);
-  ++numWaiters_;
   while (IsFull()) hasRoom_.Wait(mtx_);
-  --numWaiters_;
-}
-
-void WriteQueue::Taken(WriteBuffer* buffer) {
-  if (!std::exchange(buffer->isQueued_, false) || numQueued_.fetch_sub(1) != kFull + 1) return;
-  MutexLock lock(mtx_);
-  if (numWaiters_ > 0) hasRoom_.NotifyAll();
 }
 
 bool WriteQueue::OnFlusher() { return onFlusher; }
@@ -75,7 +66,10 @@ void WriteQueue::Send(WriteBuffer* buffer) {
   static thread_local JNIEnv_* env = nullptr;
   onFlusher = true;
   AsyncTaskExecutor::NeverBlockHere();
-  Taken(buffer);
+  if (std::exchange(buffer->isQueued_, false) && --numQueued_ == kFull) {
+    MutexLock lock(mtx_);
+    hasRoom_.NotifyAll();
+  }
   const WriteBuffer::Target target = buffer->FindTarget();
   if (target.client && !ContainerLanes::GoOn(target.client, target.cid, &buffer->link_)) return;
   QueueSize() -= 1;

@@ -69,14 +69,12 @@ class WriteQueue {
 
  private:
   void Send(WriteBuffer* buffer);
-  void Taken(WriteBuffer* buffer);
 
   ContainerLanes lanes_;
   std::atomic<bool> isReady_{false};
   std::atomic<int> numQueued_{0};
   Mutex mtx_;  // innermost
   CondVar hasRoom_;
-  int numWaiters_ VEXA_GUARDED_BY(mtx_) = 0;
 };
 extern WriteQueue& g_WriteQueue;
 
