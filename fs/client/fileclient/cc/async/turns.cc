@@ -44,9 +44,13 @@ Turns::Lane* Turns::LaneOf(const LaneKey& key) {
   return &lane;
 }
 
+bool Turns::IsLimited(const LaneKey& key) {
+  return key.cid != 0 || (!key.client && key.server != kNoServer);
+}
+
 void Turns::Line(Lane* lane) {
   decltype(Server::idle)::Unlink(lane);
-  const bool isLimited = lane->key.cid != 0;
+  const bool isLimited = IsLimited(lane->key);
   if (lane->waiting.Empty() || (isLimited && lane->running >= limits_.ofContainer)) return;
   Server* const server = lane->server;
   (isLimited && lane->running > 0 ? server->busy : server->idle).PushBack(lane);
@@ -89,7 +93,7 @@ bool Turns::Move(Place* place, const LaneKey& key) {
   Lane* const from = place->lane;
   if (from->key.client != key.client || from->key.server != key.server) return false;
   Lane* const to = LaneOf(key);
-  if (key.cid != 0 && to->running >= limits_.ofContainer) return false;
+  if (IsLimited(key) && to->running >= limits_.ofContainer) return false;
   ++to->running;
   Line(to);
   place->lane = to;

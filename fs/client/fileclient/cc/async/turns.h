@@ -37,7 +37,7 @@ class Turns {
   struct LaneKey {
     VexClient* client = nullptr;
     int server = 0;
-    uint32_t cid = 0;  // 0: several containers, or none; such a lane has no limit of its own
+    uint32_t cid = 0;  // 0: several containers, or none yet; such a lane has no limit of its own
     auto operator<=>(const LaneKey&) const = default;
   };
   struct Place {  // what a job takes while it runs
@@ -101,6 +101,7 @@ class Turns {
   };
 
   Lane* LaneOf(const LaneKey& key);
+  static bool IsLimited(const LaneKey& key);
   void Line(Lane* lane);  // if it has waiting jobs and isn't full
   void Line(Server* server);
   void Leave(Lane* lane);
