@@ -127,13 +127,13 @@ TEST_F(ProducerTest, AnAbsentServerHurtsOnlyItsPartitions) {
   };
   EXPECT_EQ(records.emplace_back(&feeds[0], "k", "0").Send(producer), 0);  // finds the topic
   EXPECT_EQ(producer->Flush(), 0);
-  const auto before = numThreads();
   cluster_->Order("rows 11 " + std::to_string(kFeeds) + " 0");
   cluster_->Log();
   for (OndrelTopicFeed& feed : feeds) {
     EXPECT_EQ(records.emplace_back(&feed, "k", "1").Send(producer), 0);
   }
   ASSERT_TRUE(cluster_->AwaitRequests(kFeeds, DBServerProgramId, PutProc));
+  const auto before = numThreads();
   cluster_->Inject({.server = "fs1", .times = -1, .holdMs = 600'000});
   for (int round = 0; round < 5; ++round) {
     const size_t first = records.size();

@@ -128,7 +128,7 @@ TEST(Turns, NoServerTakesThoseOfOthers) {
       {"one takes 5 ms", 1, 200, 5000, 1, 0, 0, 200, 0, 3000, 0, 32},
       {"one takes 40 ms", 1, 5000, 40'000, 1, 0, 0, 5000, 0, 1500, 0, 120},
       {"one takes 300 ms", 1, 200, 300'000, 1, 0, 0, 200, 0, 550, 0, 200},
-      {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 50, 0, 600},
+      {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 45, 0, 600},
       {"one is silent", 2, 5000, kHangs, 1, 0, 0, 5000, 85'000, 0, 100, 100},
       {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 2000},
       {"200 containers hang before others come", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},

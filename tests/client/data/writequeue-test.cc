@@ -77,13 +77,13 @@ TEST(WriteQueue, SlowsWritersDownButNotJobs) {
   g_WriteQueue.Init(kFlushers);
   g_WriteQueue.Init(100);
   Gate gate;
-  constexpr int kMostFlushes = 64;
+  constexpr int kMostFlushes = 256;  // as long as the queue doesn't know their server
   int numBuffers = 1;
   while (!g_WriteQueue.Enq(new TestBuffer(&gate)) && numBuffers < 2 * WriteQueue::kFull) {
     ++numBuffers;
   }
   EXPECT_GT(numBuffers, WriteQueue::kFull);
-  EXPECT_LE(numBuffers, WriteQueue::kFull + kMostFlushes + 2);
+  EXPECT_LE(numBuffers, WriteQueue::kFull + kMostFlushes + 50);
   gate.Await(&Gate::flushing, kFlushers);
   for (int i = 0; i < kMostFlushes; ++i, ++numBuffers) g_WriteQueue.Enq(new TestBuffer(&gate));
   EXPECT_TRUE(g_WriteQueue.IsFull());

@@ -103,7 +103,7 @@ class SilentServerTest : public HostTest {
     }
     EXPECT_EQ(Ask(files.fileClose, own[0]), 0);
     EXPECT_LT(fs::clk::MonoMs() - startMs, 20'000);
-    EXPECT_LE(most, 400);
+    EXPECT_LE(most, kCalls / 3);
     EXPECT_LT(done->count(), count);
   }
 

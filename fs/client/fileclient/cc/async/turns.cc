@@ -1,6 +1,6 @@
 #include "fs/client/fileclient/cc/async/turns.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace vexa::fs {
 namespace {
@@ -81,7 +81,7 @@ void Turns::End(const Place& place, int64_t nowMs) {
   --numRunning_;
   server->recent.Ended(place.beganMs);
   recent_.Ended(place.beganMs);
-  server->allowed = std::min(std::max(server->allowed, 0) + kFew, kMany);
+  server->allowed = kFew;
   Leave(place.lane);
   Line(server);
   if (server->running > 0 || server->HasWaiting()) return;
@@ -104,7 +104,8 @@ bool Turns::Move(Place* place, const LaneKey& key) {
 // ---- Turns
 
 bool Turns::IsCrowded(const Server& server) const {
-  return !server.isNone && server.running >= (numRunning_ < kMostThatHang ? kFew : 1);
+  const int few = server.isNone ? kMany : numRunning_ < kMostThatHang ? kFew : 1;
+  return server.running >= few;
 }
 
 bool Turns::MayHang(const Server& server) const {

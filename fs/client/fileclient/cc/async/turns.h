@@ -2,9 +2,9 @@
 //
 //  1. At each server, LaneLimits::ofServer jobs may run that began within the last 6 ms. Older
 //     ones don't count: so a server that takes longer gets more threads, and a quick one doesn't.
-//  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, 64
-//     for each job that ends. While none ends, one begins each second, because another server may
-//     have taken its container over, and only a request finds out.
+//  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, up
+//     to 64 after each job that ends. While none ends, one begins each second, because another
+//     server may have taken its container over, and only a request finds out.
 //  3. When processors are short, all servers look slow. So once 128 jobs have begun within 20 ms,
 //     rule 1 leaves each server a single one, and from 256 on none.
 //
@@ -65,7 +65,7 @@ class Turns {
   std::deque<std::pair<LaneKey, StepList>> TakeWaiting();
 
   static constexpr int kWindowMs = 3;
-  // For jobs that have yet to find out for which server they will wait. Rule 2 doesn't hold there.
+  // For jobs that have yet to find out for which server they will wait. There, 256 may hang.
   static constexpr int kNoServer = -2;
 
  private:
