@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
