@@ -70,13 +70,13 @@ class Simulation {
           ++(job->us == kQuickUs ? quick : slow);
           --running_;
           job->sinceUs = nowUs_;
-          turns_.End(event.place, nowUs_ / 1000);
+          turns_.End(event.place);
         }
         turns_.Add(job->lane, &job->link);
       } else {
-        if (nowUs_ % 1'000'000 < Turns::kWindowMs * 1000) FindAgain();
-        turns_.LookAgain();
-        events_.push({nowUs_ + Turns::kWindowMs * 1000, nullptr});
+        if (nowUs_ % 1'000'000 == 0) FindAgain();
+        turns_.Tick();
+        events_.push({nowUs_ + turns_.TickMs() * 1000, nullptr});
       }
       Begin();
     }
@@ -91,6 +91,8 @@ class Simulation {
  private:
   // As ContainerLanes does each second.
   void FindAgain() {
+    turns_.Second();
+    Begin();
     for (auto& [lane, jobs] : turns_.TakeWaiting()) {
       while (!jobs.Empty()) {
         turns_.Add(lane, jobs.PopFront());
@@ -101,7 +103,7 @@ class Simulation {
   void Begin() {
     constexpr int64_t kProcessorUs = 80;
     Turns::Place place;
-    while (GlobalDispatchWA* const link = turns_.Next(nowUs_ / 1000, &place)) {
+    while (GlobalDispatchWA* const link = turns_.Next(&place)) {
       Job* const job = static_cast<Job*>(link->arg);
       threads = std::max(threads, ++running_);
       if (job->us == kQuickUs) longestUs = std::max(longestUs, nowUs_ - job->sinceUs);
@@ -121,18 +123,18 @@ class Simulation {
 
 TEST(Turns, NoServerTakesThoseOfOthers) {
   const Load loads[] = {
-      {"all are quick", 12, 1000, 0, 0, 0, 0, 1000, 99'000, 0, 20, 200},
-      {"many servers", 1000, 5000, 0, 0, 0, 0, 5000, 99'000, 0, 100, 300},
-      {"a tenth takes 40 ms", 200, 1000, 40'000, 20, 0, 0, 1000, 95'000, 1500, 20, 400},
-      {"most take 40 ms", 200, 1000, 40'000, 199, 0, 0, 1000, 1000, 10'000, 60, 600},
+      {"all are quick", 12, 1000, 0, 0, 0, 0, 1000, 99'000, 0, 40, 100},
+      {"many servers", 1000, 5000, 0, 0, 0, 0, 5000, 99'000, 0, 100, 600},
+      {"a tenth takes 40 ms", 200, 1000, 40'000, 20, 0, 0, 1000, 95'000, 1500, 20, 500},
+      {"most take 40 ms", 200, 1000, 40'000, 199, 0, 0, 1000, 1000, 6000, 60, 600},
       {"one takes 5 ms", 1, 200, 5000, 1, 0, 0, 200, 0, 3000, 0, 32},
-      {"one takes 40 ms", 1, 5000, 40'000, 1, 0, 0, 5000, 0, 1500, 0, 120},
+      {"one takes 40 ms", 1, 5000, 40'000, 1, 0, 0, 5000, 0, 800, 0, 80},
       {"one takes 300 ms", 1, 200, 300'000, 1, 0, 0, 200, 0, 550, 0, 200},
-      {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 45, 0, 600},
+      {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 35, 0, 300},
       {"one is silent", 2, 5000, kHangs, 1, 0, 0, 5000, 85'000, 0, 100, 100},
-      {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 2000},
+      {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 1300},
       {"200 containers hang before others come", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
-      {"half of the containers hang", 1, 1000, kHangs, 0, 500, 0, 1000, 75'000, 0, 500, 550},
+      {"half of the containers hang", 1, 1000, kHangs, 0, 500, 0, 1000, 75'000, 0, 900, 550},
   };
   for (const Load& load : loads) {
     SCOPED_TRACE(load.name);

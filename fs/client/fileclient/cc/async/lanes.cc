@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/client.h"
-#include "fs/common/clock.h"
 #include "fs/common/workerpool.h"
 
 namespace vexa::fs {
@@ -39,8 +38,9 @@ void ContainerLanes::Run(VexClient* client, uint32_t cid, std::function<void()> 
 
 void ContainerLanes::Run(VexClient* client, uint32_t cid, GlobalDispatchWA* step) {
   if (client && kind_ == kUsual && GivesUp(*client)) return WorkerPool::Run(step);
+  // Jobs that keep their order begin in the same lane, and then go on in that of their container.
   LaneKey key;
-  if (FindServer({client, cid}, step, &key)) Wait(key, step);
+  if (FindServer({client, isOrdered_ ? 0 : cid}, step, &key)) Wait(key, step);
 }
 
 bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, LaneKey* lane) {
@@ -88,21 +88,20 @@ void ContainerLanes::Wait(const LaneKey& key, GlobalDispatchWA* job) {
   Begin();
 }
 
-void ContainerLanes::LookAgain() {
+void ContainerLanes::Tick() {
   mtx_.Lock();
-  looksAgain_ = false;
-  turns_.LookAgain();
+  ticks_ = false;
+  turns_.Tick();
   Begin();
 }
 
 void ContainerLanes::FindAgain() {
   mtx_.Lock();
   findsAgain_ = false;
-  if (isOrdered_) {  // new jobs could overtake them
-    turns_.LookAgain();
-    Begin();
-    return;
-  }
+  turns_.Second();
+  Begin();
+  if (isOrdered_) return;  // new jobs could overtake them
+  mtx_.Lock();
   auto waiting = turns_.TakeWaiting();
   mtx_.Unlock();
   // In turns, or a container whose jobs hang could take all room.
@@ -117,11 +116,10 @@ void ContainerLanes::FindAgain() {
 // ---- On a thread
 
 GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wanted) {
-  const int64_t nowMs = clk::MonoMs();
   std::vector<std::pair<GlobalDispatchWA*, Place>> others;
   GlobalDispatchWA* mine = nullptr;
   Place next;
-  while (GlobalDispatchWA* const job = turns_.Next(nowMs, &next)) {
+  while (GlobalDispatchWA* const job = turns_.Next(&next)) {
     if (place && !mine && (!wanted || job == wanted)) {
       mine = job;
       *place = next;
@@ -129,7 +127,7 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
       others.emplace_back(job, next);
     }
   }
-  const bool looksAgain = turns_.IsShort() && !std::exchange(looksAgain_, true);
+  const int tickMs = turns_.NeedsTick() && !std::exchange(ticks_, true) ? turns_.TickMs() : 0;
   const bool findsAgain = turns_.HasWaiting() && !std::exchange(findsAgain_, true);
   mtx_.Unlock();
 
@@ -139,7 +137,7 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
   const auto later = [this](int64_t ms, void (ContainerLanes::*look)()) {
     workers_.RunAfter(ms, Workers::MakeStep([this, look] { (this->*look)(); }));
   };
-  if (looksAgain) later(Turns::kWindowMs, &ContainerLanes::LookAgain);
+  if (tickMs > 0) later(tickMs, &ContainerLanes::Tick);
   if (findsAgain) later(1000, &ContainerLanes::FindAgain);
   return mine;
 }
@@ -150,7 +148,7 @@ void ContainerLanes::Serve(GlobalDispatchWA* job, const Place& place) {
   while (job) {
     job->cb(job->arg, job->err);
     mtx_.Lock();
-    if (self.place.lane) turns_.End(self.place, clk::MonoMs());
+    if (self.place.lane) turns_.End(self.place);
     job = Begin(&self.place);
   }
   thisThread_ = nullptr;
@@ -170,7 +168,7 @@ bool ContainerLanes::GoOn(VexClient* client, uint32_t cid, GlobalDispatchWA* ste
     lanes->Begin();  // there may be room in the lane that it has left
     return true;
   }
-  lanes->turns_.End(*place, clk::MonoMs());
+  lanes->turns_.End(*place);
   *place = {};
   lanes->turns_.Add(next, step);
   return lanes->Begin(place, step) != nullptr;

@@ -63,7 +63,7 @@ class ContainerLanes {
   GlobalDispatchWA* Begin(Place* place = nullptr, const GlobalDispatchWA* wanted = nullptr)
       VEXA_RELEASE(mtx_);
   void Serve(GlobalDispatchWA* job, const Place& place);
-  void LookAgain();  // see Turns
+  void Tick();  // see Turns
   // Runs a second after a job has begun to wait: it may belong to another server by now.
   void FindAgain();
 
@@ -72,11 +72,11 @@ class ContainerLanes {
   const Kind kind_;
   Workers& workers_;
   std::atomic<bool> isOrdered_;  // LaneLimits::ofServer is 1
-  Mutex mtx_;  // innermost
+  Mutex mtx_;                    // innermost
   Turns turns_ VEXA_GUARDED_BY(mtx_);
   // Containers whose master is being looked up, and the jobs that came meanwhile.
   std::map<ContainerKey, StepList> lookUps_ VEXA_GUARDED_BY(mtx_);
-  bool looksAgain_ VEXA_GUARDED_BY(mtx_) = false;
+  bool ticks_ VEXA_GUARDED_BY(mtx_) = false;
   bool findsAgain_ VEXA_GUARDED_BY(mtx_) = false;
 };
 

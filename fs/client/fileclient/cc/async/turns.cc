@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/async/turns.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vexa::fs {
@@ -7,29 +8,10 @@ namespace {
 
 constexpr int kFew = 64;  // that many at a server may hang, and begin after each one that ends
 constexpr int kMany = 256;
-constexpr int kShared = 128;  // jobs of all servers that began in the last two windows
-constexpr int kSharedWindowMs = 10;
-constexpr int kMostThatHang = 1024;  // of all servers; beyond that, each may have one
-// A little less than the second after which waiting jobs look for their servers again.
-constexpr int64_t kPauseMs = 900, kLongPauseMs = 9900;
+constexpr int kMostThatHang = 1024;            // of all servers; beyond that, each may have one
+constexpr int kShared = 32, kSharedTicks = 4;  // see rule 3
 
 }  // namespace
-
-int Turns::Recent::Count(int64_t nowMs, int64_t windowMs) {
-  if (const int64_t ageMs = nowMs - nowFromMs_; ageMs >= windowMs) {
-    const bool isNext = ageMs < 2 * windowMs;
-    before_ = isNext ? now_ : 0;
-    beforeFromMs_ = isNext ? nowFromMs_ : nowMs;
-    now_ = 0;
-    nowFromMs_ = nowMs;
-  }
-  return now_ + before_;
-}
-
-void Turns::Recent::Ended(int64_t beganMs) {
-  int* const count = beganMs >= nowFromMs_ ? &now_ : beganMs >= beforeFromMs_ ? &before_ : nullptr;
-  if (count && *count > 0) --*count;
-}
 
 // ---- Lanes
 
@@ -74,13 +56,13 @@ void Turns::Leave(Lane* lane) {
   if (lane->running == 0 && lane->waiting.Empty()) lanes_.erase(lanes_.find(lane->key));
 }
 
-void Turns::End(const Place& place, int64_t nowMs) {
+void Turns::End(const Place& place) {
   const LaneKey key = place.lane->key;
   Server* const server = place.lane->server;
   --server->running;
   --numRunning_;
-  server->recent.Ended(place.beganMs);
-  recent_.Ended(place.beganMs);
+  if (place.tick == tick_) --server->counting;
+  if (place.tick / kSharedTicks == tick_ / kSharedTicks) --counting_;
   server->allowed = kFew;
   Leave(place.lane);
   Line(server);
@@ -108,57 +90,51 @@ bool Turns::IsCrowded(const Server& server) const {
   return server.running >= few;
 }
 
-bool Turns::MayHang(const Server& server) const {
-  return IsCrowded(server) && server.allowed <= 0;
-}
-
-bool Turns::HasRoom(Server* server, int64_t nowMs) {
-  if (MayHang(*server)) {
-    const bool isOften = server->running < kMany && numRunning_ < kMostThatHang;
-    return nowMs - server->beganMs >= (isOften ? kPauseMs : kLongPauseMs);
-  }
-  // With 1, jobs keep their order, so the windows are longer.
-  const int64_t windowMs = limits_.ofServer == 1 ? 100 : kWindowMs * (1 + server->running / kMany);
-  const int most = recent_.Count(nowMs, kSharedWindowMs) < kShared ? limits_.ofServer : 1;
-  const bool hasRoom = server->recent.Count(nowMs, windowMs) < most;
-  isShort_ |= !hasRoom;
-  return hasRoom;
-}
-
-GlobalDispatchWA* Turns::Next(int64_t nowMs, Place* place) {
-  while (Server* const server = line_.Front()) {
-    if (recent_.Count(nowMs, kSharedWindowMs) >= 2 * kShared) {
-      isShort_ = true;
-      return nullptr;
-    }
-    line_.Remove(server);
+GlobalDispatchWA* Turns::Next(Place* place) {
+  while (counting_ < kMany) {
+    Server* const server = line_.PopFront();
+    if (!server) break;
     const bool isCrowded = IsCrowded(*server);
+    if (isCrowded && server->allowed <= 0) continue;
+    const int most = counting_ < kShared ? limits_.ofServer : 1;
+    if (server->counting >= most) continue;
     // Jobs of all that wait in front may hang, and those of the last one may just have ended.
     server->takesLast = server->running >= kFew / 2 && !server->takesLast;
     Lane* lane = server->takesLast ? server->idle.Back() : server->idle.Front();
     if (!lane && !isCrowded) lane = server->busy.Front();
-    if (!lane || !HasRoom(server, nowMs)) continue;
+    if (!lane) continue;
 
     GlobalDispatchWA* const job = lane->waiting.PopFront();
     --numWaiting_;
     ++lane->running;
     ++server->running;
     ++numRunning_;
-    server->recent.Began();
-    recent_.Began();
+    ++server->counting;
+    ++counting_;
     --server->allowed;
-    server->beganMs = nowMs;
     Line(lane);
     Line(server);
-    *place = {lane, nowMs};
+    *place = {lane, tick_};
     return job;
   }
   return nullptr;
 }
 
-void Turns::LookAgain() {
-  isShort_ = false;
-  for (auto& [key, server] : servers_) Line(&server);
+void Turns::Tick() {
+  if (++tick_ % kSharedTicks == 0) counting_ = 0;
+  for (auto& [key, server] : servers_) {
+    server.counting = 0;
+    Line(&server);
+  }
+}
+
+void Turns::Second() {
+  const bool isTenth = ++second_ % 10 == 0;
+  for (auto& [key, server] : servers_) {
+    const bool isOften = server.running < kMany && numRunning_ < kMostThatHang;
+    if (isOften || isTenth) server.allowed = std::max(server.allowed, 1);
+    Line(&server);
+  }
 }
 
 std::deque<std::pair<Turns::LaneKey, StepList>> Turns::TakeWaiting() {
@@ -166,14 +142,8 @@ std::deque<std::pair<Turns::LaneKey, StepList>> Turns::TakeWaiting() {
   const auto take = [&](Lane* lane) {
     if (!lane->waiting.Empty()) all.emplace_back(lane->key, std::exchange(lane->waiting, {}));
   };
-  takesLast_ = !takesLast_;
   for (auto& [key, server] : servers_) {
-    // While all jobs may hang, the last ones come first every other time.
-    const bool isReversed = takesLast_ && MayHang(server);
-    while (Lane* const lane = isReversed ? server.idle.Back() : server.idle.Front()) {
-      server.idle.Remove(lane);
-      take(lane);
-    }
+    while (Lane* const lane = server.idle.PopFront()) take(lane);
     while (Lane* const lane = server.busy.PopFront()) take(lane);
   }
   for (auto& [key, lane] : lanes_) take(&lane);  // full ones

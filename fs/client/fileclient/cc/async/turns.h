@@ -1,12 +1,13 @@
 // The rules by which jobs that wait for servers get their turn, without threads, locks or clocks.
 //
-//  1. At each server, LaneLimits::ofServer jobs may run that began within the last 6 ms. Older
-//     ones don't count: so a server that takes longer gets more threads, and a quick one doesn't.
+//  1. At each server, LaneLimits::ofServer jobs may run. But each 10 ms, those that run then cease
+//  to
+//     count: so a server that takes longer gets more threads, and a quick one doesn't.
 //  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, up
 //     to 64 after each job that ends. While none ends, one begins each second, because another
 //     server may have taken its container over, and only a request finds out.
-//  3. When processors are short, all servers look slow. So once 128 jobs have begun within 20 ms,
-//     rule 1 leaves each server a single one, and from 256 on none.
+//  3. When processors are short, all servers look slow. So once 32 jobs run that have begun within
+//     40 ms, rule 1 leaves each server a single one, and from 256 on none.
 //
 // Within these limits servers take turns, and so do the containers of each.
 #pragma once
@@ -42,44 +43,34 @@ class Turns {
   };
   struct Place {  // what a job takes while it runs
     Lane* lane = nullptr;
-    int64_t beganMs = 0;
+    int tick = 0;  // when it began
   };
 
   explicit Turns(const LaneLimits& limits) : limits_(limits) {}
   void Limit(const LaneLimits& limits) { limits_ = limits; }
 
   void Add(const LaneKey& key, GlobalDispatchWA* job);
-  void End(const Place& place, int64_t nowMs);
+  void End(const Place& place);
   // A running job goes on in another lane of the same server. False if that is full.
   bool Move(Place* place, const LaneKey& key);
   static const LaneKey& KeyOf(const Place& place) { return place.lane->key; }
 
   // The next job that may begin, or null. To be called until then after each change.
-  GlobalDispatchWA* Next(int64_t nowMs, Place* place);
-  // Whether jobs wait only until others don't count any more: LookAgain after kWindowMs.
-  bool IsShort() const { return isShort_; }
-  void LookAgain();
+  GlobalDispatchWA* Next(Place* place);
+  // To be called after TickMs while NeedsTick, and each second while jobs wait.
+  void Tick();
+  void Second();
+  bool NeedsTick() const { return numWaiting_ > 0 && counting_ > 0; }
+  int TickMs() const { return limits_.ofServer == 1 ? 100 : 10; }
 
   bool HasWaiting() const { return numWaiting_ > 0; }
   // Takes all waiting jobs away, those first whose turn would have come first.
   std::deque<std::pair<LaneKey, StepList>> TakeWaiting();
 
-  static constexpr int kWindowMs = 3;
   // For jobs that have yet to find out for which server they will wait. There, 256 may hang.
   static constexpr int kNoServer = -2;
 
  private:
-  // How many jobs began lately and still run: in this window of time and the one before.
-  class Recent {
-   public:
-    int Count(int64_t nowMs, int64_t windowMs);
-    void Began() { ++now_; }
-    void Ended(int64_t beganMs);
-
-   private:
-    int now_ = 0, before_ = 0;
-    int64_t nowFromMs_ = 0, beforeFromMs_ = 0;
-  };
   struct Lane {
     LaneKey key;
     Server* server = nullptr;
@@ -89,9 +80,8 @@ class Turns {
   };
   struct Server {
     int running = 0;
-    Recent recent;
-    int allowed = 0;  // how many may begin by rule 2
-    int64_t beganMs = 0;
+    int counting = 0;  // by rule 1
+    int allowed = 0;   // by rule 2
     bool takesLast = false, isNone = false;
     // Lanes with waiting jobs that aren't full; first `idle`, those without a running job.
     LinkedList<Lane, &Lane::link> idle, busy;
@@ -105,18 +95,15 @@ class Turns {
   void Line(Lane* lane);  // if it has waiting jobs and isn't full
   void Line(Server* server);
   void Leave(Lane* lane);
-  bool IsCrowded(const Server& server) const;  // rule 2 applies,
-  bool MayHang(const Server& server) const;    // and no job has ended for long
-  bool HasRoom(Server* server, int64_t nowMs);
+  bool IsCrowded(const Server& server) const;  // rule 2 applies
 
   LaneLimits limits_;
   std::map<LaneKey, Lane> lanes_;                         // those with jobs
   std::map<std::pair<VexClient*, int>, Server> servers_;  // those with jobs
   LinkedList<Server, &Server::link> line_;                // those that may have room
-  Recent recent_;
   int numRunning_ = 0, numWaiting_ = 0;
-  bool isShort_ = false;
-  bool takesLast_ = false;
+  int counting_ = 0;  // by rule 3
+  int tick_ = 0, second_ = 0;
 };
 
 }  // namespace vexa::fs

@@ -101,7 +101,6 @@ class RequestPool {
   void Init(int threads, int maxQueue) {
     // Callbacks may wait for each other's requests, as long as there are threads for all.
     lanes_.Limit({threads, threads});
-    isOrdered_ = threads == 1;
     MutexLock lock(mtx_);
     maxQueue_ = maxQueue;
   }
@@ -111,8 +110,7 @@ class RequestPool {
     if (!WaitForRoom(target, failIfQueueFull)) return false;
     Request* const request = MakeRequest(handle, target);
     lock.Unlock();
-    // A single thread keeps the order of all requests.
-    lanes_.Run(target.client, isOrdered_ ? 0 : target.cid, &request->link);
+    lanes_.Run(target.client, target.cid, &request->link);
     return true;
   }
 
@@ -136,8 +134,7 @@ class RequestPool {
     GlobalDispatchWA link = {};
   };
 
-  Request* MakeRequest(ClientAsyncHandle* handle, const HandleTarget& target)
-      VEXA_REQUIRES(mtx_) {
+  Request* MakeRequest(ClientAsyncHandle* handle, const HandleTarget& target) VEXA_REQUIRES(mtx_) {
     ++waiting_[target];
     ++numWaiting_;
     clientStats.load()->thrpoolsize += 1;
@@ -184,7 +181,6 @@ class RequestPool {
   }
 
   ContainerLanes lanes_{{.ofContainer = 1}, ContainerLanes::kWaits};
-  std::atomic<bool> isOrdered_{false};
   Mutex mtx_;
   CondVar handlesTaken_;
   int64_t maxQueue_ VEXA_GUARDED_BY(mtx_) = 0;  // if all have the same target; 0: no limit
@@ -291,8 +287,8 @@ void VexaThreadPool::EnqueueHighPriHandles(const std::vector<ClientAsyncHandle*>
 }
 
 bool VexaThreadPool::HasTooManyCallbacks() {
-  return HighPriPool().length() >= kMostWaitingCallbacks && !isWorker &&
-         !RunsCallbacks::Here() && AsyncTaskExecutor::MayBlockHere();
+  return HighPriPool().length() >= kMostWaitingCallbacks && !isWorker && !RunsCallbacks::Here() &&
+         AsyncTaskExecutor::MayBlockHere();
 }
 
 bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull, const HandleTarget& target) {
