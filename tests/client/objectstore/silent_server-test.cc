@@ -13,6 +13,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/lanes.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/fuse/fuse_common.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fuse_files.h"
@@ -384,6 +386,44 @@ TEST_F(SilentServerTest, SoftMounts) {
     ended.wait();
   }
   client().mountMode().Set(true);
+}
+
+// Requests that keep their order wait for each other up to 100 ms each.
+TEST_F(SilentServerTest, HasNoPlaceInTheOrderOfRequests) {
+  constexpr uint32_t kFirst = 900'000, kSilent = 200;
+  const auto limit = [](int threads) {
+    fs::clientInitParams->numThreadPoolThreads = threads;
+    ASSERT_EQ(fs::VexaThreadPool::Init(), 0);
+  };
+  fs::CidCache& places = client().cidCache();
+  fs::Server server;
+  server.add_ips()->set_host(0x7F000001);
+  for (uint32_t i = 0; i <= kSilent; ++i) {
+    server.mutable_ips(0)->set_port(i < kSilent ? 1 : 2);
+    places.AddEntryForCid(kFirst + i, server);
+  }
+  places.ServerAsked(places.MasterOf(kFirst));
+  fs::clk::TestTime().Advance(2000);
+
+  struct Handle : fs::ClientAsyncHandle {
+    std::counting_semaphore<> mayEnd{0}, ended{0};
+    void doWork() override {
+      mayEnd.acquire();
+      ended.release();
+    }
+  } silent, other;
+  other.mayEnd.release();
+  limit(1);
+  for (uint32_t i = 0; i < kSilent; ++i) {
+    EXPECT_TRUE(fs::VexaThreadPool::EnqueueHandle(&silent, false, {&client(), kFirst + i}));
+  }
+  const int64_t beganMs = fs::clk::MonoMs();
+  EXPECT_TRUE(fs::VexaThreadPool::EnqueueHandle(&other, false, {&client(), kFirst + kSilent}));
+  other.ended.acquire();
+  EXPECT_LT(fs::clk::MonoMs() - beganMs, 10'000);
+  silent.mayEnd.release(kSilent);
+  for (uint32_t i = 0; i < kSilent; ++i) silent.ended.acquire();
+  limit(10);
 }
 
 // However many containers the server has, and whether or not they are known yet. The last test, as

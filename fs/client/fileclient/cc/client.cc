@@ -225,6 +225,8 @@ int VexClient::MasterOf(uint32_t cid) {
   return cidCache_->TryGetBinding(cid, false).serverId;  // a mirror has no master
 }
 
+bool VexClient::HasSilentMaster(uint32_t cid) { return cidCache_->HasSilentMaster(cid); }
+
 bool VexClient::FindMasterOf(uint32_t cid, int* master) {
   if (cidCache_->AskForBinding(cid, false).err == EINPROGRESS) return false;
   *master = MasterOf(cid);

@@ -142,6 +142,7 @@ class VexClient {
   // later because it knows no server yet.
   int MasterOf(uint32_t cid);
   bool FindMasterOf(uint32_t cid, int* master);
+  bool HasSilentMaster(uint32_t cid);
 
   int clientClass() const { return class_.load(std::memory_order_relaxed); }  // server_address.h
   void SetClientClass(int bits) { class_.store(bits, std::memory_order_relaxed); }

@@ -49,8 +49,9 @@ bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, 
   const auto [client, cid] = key;
   *lane = {client, kind_ == kFindsLane ? Turns::kNoServer : 0, cid};
   if (!client) return true;
-  // Jobs that begin one after the other do so whatever their servers.
-  lane->server = isOrdered_ ? Turns::kNoServer : cid == 0 ? kSeveral : client->MasterOf(cid);
+  // Jobs that keep their order do so whatever their servers, unless that would take for ever.
+  const bool isInOrder = isOrdered_ && !client->HasSilentMaster(cid);
+  lane->server = isInOrder ? Turns::kNoServer : cid == 0 ? kSeveral : client->MasterOf(cid);
   if (lane->server || GivesUp(*client)) return true;
   {
     MutexLock lock(mtx_);

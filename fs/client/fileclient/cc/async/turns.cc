@@ -8,8 +8,9 @@ namespace {
 
 constexpr int kFew = 64;  // that many at a server may hang, and begin after each one that ends
 constexpr int kMany = 256;
-constexpr int kMostThatHang = 1024;            // of all servers; beyond that, each may have one
-constexpr int kShared = 32, kSharedTicks = 4;  // see rule 3
+constexpr int kMostThatHang = 1024;  // of all servers; beyond that, each may have one
+constexpr int kShared = 32;          // see rule 3
+constexpr uint32_t kSharedTicks = 4;
 
 }  // namespace
 

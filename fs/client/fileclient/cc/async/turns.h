@@ -43,7 +43,7 @@ class Turns {
   };
   struct Place {  // what a job takes while it runs
     Lane* lane = nullptr;
-    int tick = 0;  // when it began
+    uint32_t tick = 0;  // when it began
   };
 
   explicit Turns(const LaneLimits& limits) : limits_(limits) {}
@@ -103,7 +103,7 @@ class Turns {
   LinkedList<Server, &Server::link> line_;                // those that may have room
   int numRunning_ = 0, numWaiting_ = 0;
   int counting_ = 0;  // by rule 3
-  int tick_ = 0, second_ = 0;
+  uint32_t tick_ = 0, second_ = 0;
 };
 
 }  // namespace vexa::fs
