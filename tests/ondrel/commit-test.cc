@@ -335,6 +335,22 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   EXPECT_EQ(Stored(2), 0);
 }
 
+// The last automatic commit repeats one that is under way, with the program's metadata.
+TEST_F(CommitTest, TheEndKeepsMetadata) {
+  Send("t", 0, 10);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Assign();
+  Expect(10);
+  cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
+  const auto queued = std::make_shared<Outcomes>();
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {10}, {"ten"}, false, queued), 0);
+  Reopen();
+  std::string metadata;
+  EXPECT_EQ(Committed(0, &metadata), 10);
+  EXPECT_EQ(metadata, "ten");
+}
+
 // Callbacks for revoked partitions can still commit, and a callback can close the consumer.
 TEST_F(CommitTest, CallbacksAtTheEnd) {
   config_.groupId_.clear();

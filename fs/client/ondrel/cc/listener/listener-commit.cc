@@ -136,10 +136,14 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   int64_t offset;
   if (!feed->GetNextSeqNum(&offset)) return;
   // A commit under way may change it.
-  if (offset == feed->commitOff_ && !lastCommits_.contains(feed->feedInfo_.get())) return;
+  const auto last = lastCommits_.find(feed->feedInfo_.get());
+  const NewCursor* const before = last == lastCommits_.end() ? nullptr : &last->second->cursor;
+  if (offset == feed->commitOff_ && !before) return;
   if (!config_.groupId_.empty()) {
     if (feed->snapshotFeed_) return;
-    commit->Add(feed, offset, nullptr, kind_ != Kind::kFeeds);
+    // The same position again keeps the program's metadata.
+    const bool isSame = before && before->offset == offset && before->metadata;
+    commit->Add(feed, offset, isSame ? &*before->metadata : nullptr, kind_ != Kind::kFeeds);
   } else {
     if (feed->lastReadOff_ == FeedBuffer::kInvalidOffset) return;
     feed->commitOff_ = offset;
