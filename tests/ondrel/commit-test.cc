@@ -335,6 +335,22 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   EXPECT_EQ(Stored(2), 0);
 }
 
+// A program that assigns its partitions anew reads nothing twice, however slow the last commit is.
+TEST_F(CommitTest, AssignedAgain) {
+  Send("t", 0, 10);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Assign();
+  Expect(10);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .times = -1,
+                    .holdMs = 50});
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1]}, kReplace), 0);
+  Send("t", 0, 1);
+  Expect(1);
+}
+
 // The last automatic commit repeats one that is under way, with the program's metadata.
 TEST_F(CommitTest, TheEndKeepsMetadata) {
   Send("t", 0, 10);

@@ -154,6 +154,17 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   commit->committed.offsets.push_back(offset);
 }
 
+// A program may assign a partition anew while its last commit is under way. Servers would still
+// tell an earlier position. (The topics of groups only come back after their commits.)
+void ListenerImpl::GoOnAfterCommit(FeedBuffer* feed) {
+  const auto last = lastCommits_.find(feed->feedInfo_.get());
+  if (kind_ != Kind::kFeeds || last == lastCommits_.end()) return;
+  const CommitPart& before = *last->second;
+  if (before.feed->topicUniq_ != feed->topicUniq_) return;  // of a deleted topic
+  feed->startOff_ = before.cursor.offset;
+  feed->startOffsetValid_ = true;
+}
+
 // ---- Commits of the same partition run one after the other
 
 void ListenerImpl::Accept(const CommitRef& commit) {
