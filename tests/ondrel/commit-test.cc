@@ -342,10 +342,8 @@ TEST_F(CommitTest, AssignedAgain) {
   config_.autoCommitIntervalMS_ = 1 << 30;
   Assign();
   Expect(10);
-  cluster_->Inject({.program = DBServerProgramId,
-                    .procedure = JsonUpdateAndGetProc,
-                    .times = -1,
-                    .holdMs = 50});
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .times = -1, .holdMs = 50});
   ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1]}, kReplace), 0);
   Send("t", 0, 1);
   Expect(1);
@@ -365,6 +363,23 @@ TEST_F(CommitTest, TheEndKeepsMetadata) {
   std::string metadata;
   EXPECT_EQ(Committed(0, &metadata), 10);
   EXPECT_EQ(metadata, "ten");
+}
+
+// Other members needn't wait for the commits of one that may not commit.
+TEST_F(CommitTest, TheEndWithoutTheRight) {
+  Send("t", 0, 1);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0]}, kReplace), 0);
+  Expect(1);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .times = -1,
+                    .status = EACCES});
+  cluster_->Log();
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, JsonUpdateAndGetProc).size(), 1U);
 }
 
 // Callbacks for revoked partitions can still commit, and a callback can close the consumer.

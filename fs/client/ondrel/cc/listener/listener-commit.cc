@@ -18,8 +18,8 @@ namespace vexa::fs {
 // What a commit does with one partition.
 struct ListenerImpl::CommitPart {
   // It hasn't been tried, or failed for another reason than that the partition has another reader
-  // or is gone.
-  bool IsWorthATry() const { return feed && err && err != EPERM && !IsStreamGone(err); }
+  // or is gone, or that the user lacks the right.
+  bool IsWorthATry() const { return feed && err && !IsRefused(err) && !IsStreamGone(err); }
 
   const Commit* commit;
   FeedBufferRef feed;  // null: the same commit names the partition again later, and that counts
