@@ -335,6 +335,53 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   EXPECT_EQ(Stored(2), 0);
 }
 
+// A program that assigns its partitions anew reads nothing twice, however slow the last commit is.
+TEST_F(CommitTest, AssignedAgain) {
+  Send("t", 0, 10);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Assign();
+  Expect(10);
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .times = -1, .holdMs = 50});
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1]}, kReplace), 0);
+  Send("t", 0, 1);
+  Expect(1);
+}
+
+// The last automatic commit repeats one that is under way, with the program's metadata.
+TEST_F(CommitTest, TheEndKeepsMetadata) {
+  Send("t", 0, 10);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Assign();
+  Expect(10);
+  cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
+  const auto queued = std::make_shared<Outcomes>();
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {10}, {"ten"}, false, queued), 0);
+  Reopen();
+  std::string metadata;
+  EXPECT_EQ(Committed(0, &metadata), 10);
+  EXPECT_EQ(metadata, "ten");
+}
+
+// Other members needn't wait for the commits of one that may not commit.
+TEST_F(CommitTest, TheEndWithoutTheRight) {
+  Send("t", 0, 1);
+  config_.autoCommitEnabled_ = true;
+  config_.autoCommitIntervalMS_ = 1 << 30;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0]}, kReplace), 0);
+  Expect(1);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .times = -1,
+                    .status = EACCES});
+  cluster_->Log();
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, JsonUpdateAndGetProc).size(), 1U);
+}
+
 // Callbacks for revoked partitions can still commit, and a callback can close the consumer.
 TEST_F(CommitTest, CallbacksAtTheEnd) {
   config_.groupId_.clear();

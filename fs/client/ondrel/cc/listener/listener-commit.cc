@@ -18,8 +18,8 @@ namespace vexa::fs {
 // What a commit does with one partition.
 struct ListenerImpl::CommitPart {
   // It hasn't been tried, or failed for another reason than that the partition has another reader
-  // or is gone.
-  bool IsWorthATry() const { return feed && err && err != EPERM && !IsStreamGone(err); }
+  // or is gone, or that the user lacks the right.
+  bool IsWorthATry() const { return feed && err && !IsRefused(err) && !IsStreamGone(err); }
 
   const Commit* commit;
   FeedBufferRef feed;  // null: the same commit names the partition again later, and that counts
@@ -136,10 +136,14 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   int64_t offset;
   if (!feed->GetNextSeqNum(&offset)) return;
   // A commit under way may change it.
-  if (offset == feed->commitOff_ && !lastCommits_.contains(feed->feedInfo_.get())) return;
+  const auto last = lastCommits_.find(feed->feedInfo_.get());
+  const NewCursor* const before = last == lastCommits_.end() ? nullptr : &last->second->cursor;
+  if (offset == feed->commitOff_ && !before) return;
   if (!config_.groupId_.empty()) {
     if (feed->snapshotFeed_) return;
-    commit->Add(feed, offset, nullptr, kind_ != Kind::kFeeds);
+    // The same position again keeps the program's metadata.
+    const bool isSame = before && before->offset == offset && before->metadata;
+    commit->Add(feed, offset, isSame ? &*before->metadata : nullptr, kind_ != Kind::kFeeds);
   } else {
     if (feed->lastReadOff_ == FeedBuffer::kInvalidOffset) return;
     feed->commitOff_ = offset;
@@ -148,6 +152,17 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   commit->feeds.push_back(feed->feedInfo_);
   commit->committed.feeds.push_back(feed->feedInfo_.get());
   commit->committed.offsets.push_back(offset);
+}
+
+// A program may assign a partition anew while its last commit is under way. Servers would still
+// tell an earlier position. (The topics of groups only come back after their commits.)
+void ListenerImpl::GoOnAfterCommit(FeedBuffer* feed) {
+  const auto last = lastCommits_.find(feed->feedInfo_.get());
+  if (kind_ != Kind::kFeeds || last == lastCommits_.end()) return;
+  const CommitPart& before = *last->second;
+  if (before.feed->topicUniq_ != feed->topicUniq_) return;  // of a deleted topic
+  feed->startOff_ = before.cursor.offset;
+  feed->startOffsetValid_ = true;
 }
 
 // ---- Commits of the same partition run one after the other

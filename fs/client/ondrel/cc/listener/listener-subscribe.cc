@@ -253,6 +253,7 @@ void ListenerImpl::SubscribePartitions(const ListenerTopicRef& topic, const Ondr
           topic->streamTopicName().c_str(), buffer->feedInfo_->topicFeedID());
     subscrToFeedBufferMap_.emplace(buffer->feedInfo_.get(), buffer);
     feedsByPrefix_.emplace(buffer->seqPrefix_, buffer.get());
+    GoOnAfterCommit(buffer.get());
   }
   if (callback) {
     for (const TopicFeedRef& feed : isAll ? topic->feeds_ : added) {

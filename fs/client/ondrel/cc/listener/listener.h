@@ -294,6 +294,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   using CommitRef = std::shared_ptr<Commit>;
   void AddAll(Commit* commit) VEXA_REQUIRES(listenerMtx_);
   void AddPosition(Commit* commit, FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  void GoOnAfterCommit(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void Accept(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
   void StartCommit(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
   void RunCommit(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
