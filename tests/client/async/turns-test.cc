@@ -27,6 +27,7 @@ struct Load {
   int quickPerSec, slowPerSec;
   int longestMs;  // for which a quick job may wait
   int threads;
+  int slowJobs = 0;  // the first ones; others wait in their containers
 };
 
 struct Job {
@@ -49,7 +50,8 @@ class Simulation {
     for (size_t i = 0; i < jobs_.size(); ++i) {
       const int container = static_cast<int>(i) % load.containers;
       const int server = container % load.servers, ofServer = container / load.servers;
-      const bool isSlow = server < load.slowServers || ofServer < load.slowContainers;
+      const bool isSlow = server < load.slowServers || ofServer < load.slowContainers ||
+                          static_cast<int>(i) < load.slowJobs;
       Job& job = jobs_[i];
       job.link.arg = &job;
       job.lane = {nullptr, server, static_cast<uint32_t>(container + 1)};
@@ -135,6 +137,7 @@ TEST(Turns, NoServerTakesThoseOfOthers) {
       {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 1300},
       {"200 containers hang before others come", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
       {"half of the containers hang", 1, 1000, kHangs, 0, 500, 0, 1000, 75'000, 0, 900, 550},
+      {"one job hangs", 1, 40, kHangs, 0, 0, 0, 320, 80'000, 0, 100, 40, 1},
   };
   for (const Load& load : loads) {
     SCOPED_TRACE(load.name);

@@ -36,6 +36,7 @@ void Turns::Line(Lane* lane) {
   const bool isLimited = IsLimited(lane->key);
   if (lane->waiting.Empty() || (isLimited && lane->running >= limits_.ofContainer)) return;
   Server* const server = lane->server;
+  lane->turn = ++turn_;
   (isLimited && lane->running > 0 ? server->busy : server->idle).PushBack(lane);
   Line(server);
 }
@@ -99,10 +100,15 @@ GlobalDispatchWA* Turns::Next(Place* place) {
     if (isCrowded && server->allowed <= 0) continue;
     const int most = counting_ < kShared ? limits_.ofServer : 1;
     if (server->counting >= most) continue;
-    // Jobs of all that wait in front may hang, and those of the last one may just have ended.
     server->takesLast = server->running >= kFew / 2 && !server->takesLast;
-    Lane* lane = server->takesLast ? server->idle.Back() : server->idle.Front();
-    if (!lane && !isCrowded) lane = server->busy.Front();
+    Lane* lane = server->idle.Front();
+    Lane* const busy = isCrowded ? nullptr : server->busy.Front();
+    if (busy && (!lane || turn_ - busy->turn > 4 * (turn_ - lane->turn))) {
+      lane = busy;  // one long job mustn't stop its container, nor may slow ones stop the others
+    } else if (server->takesLast) {
+      // Jobs of all that wait in front may hang, and those of the last one may just have ended.
+      lane = server->idle.Back();
+    }
     if (!lane) continue;
 
     GlobalDispatchWA* const job = lane->waiting.PopFront();

@@ -9,7 +9,8 @@
 //  3. When processors are short, all servers look slow. So once 32 jobs run that have begun within
 //     40 ms, rule 1 leaves each server a single one, and from 256 on none.
 //
-// Within these limits servers take turns, and so do the containers of each.
+// Within these limits servers take turns, and so do the containers of each. One that has a running
+// job waits for its turn four times as long.
 #pragma once
 
 #include <compare>
@@ -76,6 +77,7 @@ class Turns {
     Server* server = nullptr;
     int running = 0;
     StepList waiting;
+    uint64_t turn = 0;    // the value of turn_ when it joined that list
     ListLink<Lane> link;  // Server::idle or busy
   };
   struct Server {
@@ -103,6 +105,7 @@ class Turns {
   LinkedList<Server, &Server::link> line_;                // those that may have room
   int numRunning_ = 0, numWaiting_ = 0;
   int counting_ = 0;  // by rule 3
+  uint64_t turn_ = 0;  // grows with each lane that joins a list
   uint32_t tick_ = 0, second_ = 0;
 };
 
