@@ -78,7 +78,7 @@ class Simulation {
       } else {
         if (nowUs_ % 1'000'000 == 0) FindAgain();
         turns_.Tick();
-        events_.push({nowUs_ + turns_.TickMs() * 1000, nullptr});
+        events_.push({nowUs_ + Turns::kTickMs * 1000, nullptr});
       }
       Begin();
     }
@@ -149,6 +149,33 @@ TEST(Turns, NoServerTakesThoseOfOthers) {
     EXPECT_LE(simulation.longestUs / 1000, load.longestMs);
     EXPECT_LE(simulation.threads, load.threads);
   }
+}
+
+TEST(Turns, ASingleJobAtATime) {
+  Turns turns({.ofContainer = 1, .ofServer = 1});
+  GlobalDispatchWA jobs[2];
+  for (uint32_t i = 0; i < 2; ++i) turns.Add({.cid = i + 1}, &jobs[i]);
+  Turns::Place place;
+  for (int i = 0; i < 7; ++i) turns.Tick();
+  EXPECT_EQ(turns.Next(&place), &jobs[0]);
+  int ticks = 0;
+  for (; !turns.Next(&place); turns.Tick()) {
+    ASSERT_TRUE(turns.NeedsTick());
+    ++ticks;
+  }
+  EXPECT_EQ(ticks * Turns::kTickMs, 100);
+}
+
+TEST(Turns, AJobThatMovesStaysBehindThoseThatWait) {
+  Turns turns({.ofContainer = 2});
+  GlobalDispatchWA moves, waits;
+  Turns::Place place;
+  turns.Add({.cid = 1}, &moves);
+  EXPECT_EQ(turns.Next(&place), &moves);
+  turns.Add({.cid = 2}, &waits);
+  EXPECT_FALSE(turns.Move(&place, {.cid = 2}));
+  EXPECT_EQ(turns.Next(&place), &waits);
+  EXPECT_TRUE(turns.Move(&place, {.cid = 3}));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@ constexpr int kMany = 256;
 constexpr int kMostThatHang = 1024;  // of all servers; beyond that, each may have one
 constexpr int kShared = 32;          // see rule 3
 constexpr uint32_t kSharedTicks = 4;
+constexpr uint32_t kSingleTicks = 10;  // for so long, a single job at a time keeps the order
 
 }  // namespace
 
@@ -63,7 +64,7 @@ void Turns::End(const Place& place) {
   Server* const server = place.lane->server;
   --server->running;
   --numRunning_;
-  if (place.tick == tick_) --server->counting;
+  if (place.tick == server->tick && server->counting > 0) --server->counting;
   if (place.tick / kSharedTicks == tick_ / kSharedTicks) --counting_;
   server->allowed = kFew;
   Leave(place.lane);
@@ -77,7 +78,7 @@ bool Turns::Move(Place* place, const LaneKey& key) {
   Lane* const from = place->lane;
   if (from->key.client != key.client || from->key.server != key.server) return false;
   Lane* const to = LaneOf(key);
-  if (IsLimited(key) && to->running >= limits_.ofContainer) return false;
+  if (!to->waiting.Empty() || (IsLimited(key) && to->running >= limits_.ofContainer)) return false;
   ++to->running;
   Line(to);
   place->lane = to;
@@ -117,6 +118,7 @@ GlobalDispatchWA* Turns::Next(Place* place) {
     ++server->running;
     ++numRunning_;
     ++server->counting;
+    server->tick = tick_;
     ++counting_;
     --server->allowed;
     Line(lane);
@@ -130,7 +132,7 @@ GlobalDispatchWA* Turns::Next(Place* place) {
 void Turns::Tick() {
   if (++tick_ % kSharedTicks == 0) counting_ = 0;
   for (auto& [key, server] : servers_) {
-    server.counting = 0;
+    if (limits_.ofServer > 1 || tick_ - server.tick >= kSingleTicks) server.counting = 0;
     Line(&server);
   }
 }

@@ -52,17 +52,17 @@ class Turns {
 
   void Add(const LaneKey& key, GlobalDispatchWA* job);
   void End(const Place& place);
-  // A running job goes on in another lane of the same server. False if that is full.
+  // A running job goes on in another lane of the same server. False if it has to wait there.
   bool Move(Place* place, const LaneKey& key);
   static const LaneKey& KeyOf(const Place& place) { return place.lane->key; }
 
   // The next job that may begin, or null. To be called until then after each change.
   GlobalDispatchWA* Next(Place* place);
-  // To be called after TickMs while NeedsTick, and each second while jobs wait.
+  // To be called after kTickMs while NeedsTick, and each second while jobs wait.
   void Tick();
   void Second();
-  bool NeedsTick() const { return numWaiting_ > 0 && counting_ > 0; }
-  int TickMs() const { return limits_.ofServer == 1 ? 100 : 10; }
+  bool NeedsTick() const { return numWaiting_ > 0 && (counting_ > 0 || limits_.ofServer == 1); }
+  static constexpr int kTickMs = 10;
 
   bool HasWaiting() const { return numWaiting_ > 0; }
   // Takes all waiting jobs away, those first whose turn would have come first.
@@ -82,8 +82,9 @@ class Turns {
   };
   struct Server {
     int running = 0;
-    int counting = 0;  // by rule 1
-    int allowed = 0;   // by rule 2
+    int counting = 0;   // by rule 1
+    uint32_t tick = 0;  // when the last job began
+    int allowed = 0;    // by rule 2
     bool takesLast = false, isNone = false;
     // Lanes with waiting jobs that aren't full; first `idle`, those without a running job.
     LinkedList<Lane, &Lane::link> idle, busy;
@@ -104,7 +105,7 @@ class Turns {
   std::map<std::pair<VexClient*, int>, Server> servers_;  // those with jobs
   LinkedList<Server, &Server::link> line_;                // those that may have room
   int numRunning_ = 0, numWaiting_ = 0;
-  int counting_ = 0;  // by rule 3
+  int counting_ = 0;   // by rule 3
   uint64_t turn_ = 0;  // grows with each lane that joins a list
   uint32_t tick_ = 0, second_ = 0;
 };
