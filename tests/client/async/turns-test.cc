@@ -135,7 +135,7 @@ TEST(Turns, NoServerTakesThoseOfOthers) {
       {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 35, 0, 300},
       {"one is silent", 2, 5000, kHangs, 1, 0, 0, 5000, 85'000, 0, 100, 100},
       {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 1300},
-      {"200 containers hang before others come", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
+      {"200 containers hang before others", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
       {"half of the containers hang", 1, 1000, kHangs, 0, 500, 0, 1000, 75'000, 0, 900, 550},
       {"one job hangs", 1, 40, kHangs, 0, 0, 0, 320, 80'000, 0, 100, 40, 1},
   };

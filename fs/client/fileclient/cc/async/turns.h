@@ -1,13 +1,14 @@
 // The rules by which jobs that wait for servers get their turn, without threads, locks or clocks.
 //
-//  1. At each server, LaneLimits::ofServer jobs may run. But each 10 ms, those that run then cease
-//  to
-//     count: so a server that takes longer gets more threads, and a quick one doesn't.
-//  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, up
-//     to 64 after each job that ends. While none ends, one begins each second, because another
-//     server may have taken its container over, and only a request finds out.
-//  3. When processors are short, all servers look slow. So once 32 jobs run that have begun within
-//     40 ms, rule 1 leaves each server a single one, and from 256 on none.
+//  1. At each server, LaneLimits::ofServer jobs may run, but each 10 ms, those that run then cease
+//     to count. So a server that takes longer gets more threads, and a quick one doesn't.
+//  2. A server where 64 jobs run may be silent. There, only containers without a running job begin
+//     one: up to 64 after each job that ends. While none ends, one begins each second, and from 256
+//     on every ten, because another server may have taken its container over, and only a request
+//     finds out.
+//  3. When processors are short, all servers look slow. So while 32 jobs run that have begun within
+//     40 ms, a server gets another one only if none counts there by rule 1. From 256 on, none
+//     begins.
 //
 // Within these limits servers take turns, and so do the containers of each. One that has a running
 // job waits for its turn four times as long.
@@ -39,7 +40,9 @@ class Turns {
   struct LaneKey {
     VexClient* client = nullptr;
     int server = 0;
-    uint32_t cid = 0;  // 0: several containers, or none yet; such a lane has no limit of its own
+    // 0: several containers, or none yet. Such a lane has no limit of its own, unless its jobs need
+    // no server.
+    uint32_t cid = 0;
     auto operator<=>(const LaneKey&) const = default;
   };
   struct Place {  // what a job takes while it runs
