@@ -22,6 +22,7 @@ Turns::Lane* Turns::LaneOf(const LaneKey& key) {
   Lane& lane = found->second;
   if (isNew) {  // otherwise its jobs may be reading the key
     lane.key = key;
+    lane.turn = ++turn_;
     lane.server = &servers_[{key.client, key.server}];
     lane.server->isNone = key.server == kNoServer;
   }
@@ -37,7 +38,6 @@ void Turns::Line(Lane* lane) {
   const bool isLimited = IsLimited(lane->key);
   if (lane->waiting.Empty() || (isLimited && lane->running >= limits_.ofContainer)) return;
   Server* const server = lane->server;
-  lane->turn = ++turn_;
   (isLimited && lane->running > 0 ? server->busy : server->idle).PushBack(lane);
   Line(server);
 }
@@ -115,6 +115,7 @@ GlobalDispatchWA* Turns::Next(Place* place) {
     GlobalDispatchWA* const job = lane->waiting.PopFront();
     --numWaiting_;
     ++lane->running;
+    lane->turn = ++turn_;
     ++server->running;
     ++numRunning_;
     ++server->counting;

@@ -80,7 +80,7 @@ class Turns {
     Server* server = nullptr;
     int running = 0;
     StepList waiting;
-    uint64_t turn = 0;    // the value of turn_ when it joined that list
+    uint64_t turn = 0;    // turn_ when it came, or when its last job began
     ListLink<Lane> link;  // Server::idle or busy
   };
   struct Server {
@@ -109,7 +109,7 @@ class Turns {
   LinkedList<Server, &Server::link> line_;                // those that may have room
   int numRunning_ = 0, numWaiting_ = 0;
   int counting_ = 0;   // by rule 3
-  uint64_t turn_ = 0;  // grows with each lane that joins a list
+  uint64_t turn_ = 0;  // grows with each lane that comes, and each job that begins
   uint32_t tick_ = 0, second_ = 0;
 };
 
