@@ -1,7 +1,7 @@
 // The rules by which jobs that wait for servers get their turn, without threads, locks or clocks.
 //
-//  1. At each server, LaneLimits::ofServer jobs may run, but each 10 ms, those that run then cease
-//     to count. So a server that takes longer gets more threads, and a quick one doesn't.
+//  1. At each server, LaneLimits::ofServer jobs may run. Every 10 ms, those that still run cease
+//     to count: so a server that takes longer gets more threads, and a quick one doesn't.
 //  2. A server where 64 jobs run may be silent. There, only containers without a running job begin
 //     one: up to 64 after each job that ends. While none ends, one begins each second, and from 256
 //     on every ten, because another server may have taken its container over, and only a request
