@@ -27,6 +27,7 @@ struct Load {
   int quickPerSec, slowPerSec;
   int longestMs;  // for which a quick job may wait
   int threads;
+  int slowJobs = 0;  // the first ones; others wait in their containers
 };
 
 struct Job {
@@ -49,7 +50,8 @@ class Simulation {
     for (size_t i = 0; i < jobs_.size(); ++i) {
       const int container = static_cast<int>(i) % load.containers;
       const int server = container % load.servers, ofServer = container / load.servers;
-      const bool isSlow = server < load.slowServers || ofServer < load.slowContainers;
+      const bool isSlow = server < load.slowServers || ofServer < load.slowContainers ||
+                          static_cast<int>(i) < load.slowJobs;
       Job& job = jobs_[i];
       job.link.arg = &job;
       job.lane = {nullptr, server, static_cast<uint32_t>(container + 1)};
@@ -76,7 +78,7 @@ class Simulation {
       } else {
         if (nowUs_ % 1'000'000 == 0) FindAgain();
         turns_.Tick();
-        events_.push({nowUs_ + turns_.TickMs() * 1000, nullptr});
+        events_.push({nowUs_ + Turns::kTickMs * 1000, nullptr});
       }
       Begin();
     }
@@ -133,8 +135,9 @@ TEST(Turns, NoServerTakesThoseOfOthers) {
       {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 35, 0, 300},
       {"one is silent", 2, 5000, kHangs, 1, 0, 0, 5000, 85'000, 0, 100, 100},
       {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 1300},
-      {"200 containers hang before others come", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
+      {"200 containers hang before others", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
       {"half of the containers hang", 1, 1000, kHangs, 0, 500, 0, 1000, 75'000, 0, 900, 550},
+      {"one job hangs", 1, 40, kHangs, 0, 0, 0, 320, 80'000, 0, 100, 40, 1},
   };
   for (const Load& load : loads) {
     SCOPED_TRACE(load.name);
@@ -146,6 +149,33 @@ TEST(Turns, NoServerTakesThoseOfOthers) {
     EXPECT_LE(simulation.longestUs / 1000, load.longestMs);
     EXPECT_LE(simulation.threads, load.threads);
   }
+}
+
+TEST(Turns, ASingleJobAtATime) {
+  Turns turns({.ofContainer = 1, .ofServer = 1});
+  GlobalDispatchWA jobs[2];
+  for (uint32_t i = 0; i < 2; ++i) turns.Add({.cid = i + 1}, &jobs[i]);
+  Turns::Place place;
+  for (int i = 0; i < 7; ++i) turns.Tick();
+  EXPECT_EQ(turns.Next(&place), &jobs[0]);
+  int ticks = 0;
+  for (; !turns.Next(&place); turns.Tick()) {
+    ASSERT_TRUE(turns.NeedsTick());
+    ++ticks;
+  }
+  EXPECT_EQ(ticks * Turns::kTickMs, 100);
+}
+
+TEST(Turns, AJobThatMovesStaysBehindThoseThatWait) {
+  Turns turns({.ofContainer = 2});
+  GlobalDispatchWA moves, waits;
+  Turns::Place place;
+  turns.Add({.cid = 1}, &moves);
+  EXPECT_EQ(turns.Next(&place), &moves);
+  turns.Add({.cid = 2}, &waits);
+  EXPECT_FALSE(turns.Move(&place, {.cid = 2}));
+  EXPECT_EQ(turns.Next(&place), &waits);
+  EXPECT_TRUE(turns.Move(&place, {.cid = 3}));
 }
 
 }  // namespace

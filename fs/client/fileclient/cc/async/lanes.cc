@@ -128,7 +128,7 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
       others.emplace_back(job, next);
     }
   }
-  const int tickMs = turns_.NeedsTick() && !std::exchange(ticks_, true) ? turns_.TickMs() : 0;
+  const bool ticks = turns_.NeedsTick() && !std::exchange(ticks_, true);
   const bool findsAgain = turns_.HasWaiting() && !std::exchange(findsAgain_, true);
   mtx_.Unlock();
 
@@ -138,7 +138,7 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
   const auto later = [this](int64_t ms, void (ContainerLanes::*look)()) {
     workers_.RunAfter(ms, Workers::MakeStep([this, look] { (this->*look)(); }));
   };
-  if (tickMs > 0) later(tickMs, &ContainerLanes::Tick);
+  if (ticks) later(Turns::kTickMs, &ContainerLanes::Tick);
   if (findsAgain) later(1000, &ContainerLanes::FindAgain);
   return mine;
 }

@@ -28,7 +28,7 @@ class ContainerLanes {
   enum Kind {
     kUsual,      // on a soft mount, each job has to fail in its own time, so none waits there
     kWaits,      // jobs wait on soft mounts, too
-    kFindsLane,  // the same; they also begin without a lane after each second in which they wait
+    kFindsLane,  // the same; jobs find their lane with GoOn, and again each second while they wait
   };
   // `most`: how many jobs of a container run at the same time.
   explicit ContainerLanes(int most) : ContainerLanes({.ofContainer = most}, kUsual) {}

@@ -11,6 +11,7 @@ constexpr int kMany = 256;
 constexpr int kMostThatHang = 1024;  // of all servers; beyond that, each may have one
 constexpr int kShared = 32;          // see rule 3
 constexpr uint32_t kSharedTicks = 4;
+constexpr uint32_t kSingleTicks = 10;  // for so long, a single job at a time keeps the order
 
 }  // namespace
 
@@ -21,6 +22,7 @@ Turns::Lane* Turns::LaneOf(const LaneKey& key) {
   Lane& lane = found->second;
   if (isNew) {  // otherwise its jobs may be reading the key
     lane.key = key;
+    lane.turn = ++turn_;
     lane.server = &servers_[{key.client, key.server}];
     lane.server->isNone = key.server == kNoServer;
   }
@@ -62,7 +64,7 @@ void Turns::End(const Place& place) {
   Server* const server = place.lane->server;
   --server->running;
   --numRunning_;
-  if (place.tick == tick_) --server->counting;
+  if (place.tick == server->tick && server->counting > 0) --server->counting;
   if (place.tick / kSharedTicks == tick_ / kSharedTicks) --counting_;
   server->allowed = kFew;
   Leave(place.lane);
@@ -76,7 +78,7 @@ bool Turns::Move(Place* place, const LaneKey& key) {
   Lane* const from = place->lane;
   if (from->key.client != key.client || from->key.server != key.server) return false;
   Lane* const to = LaneOf(key);
-  if (IsLimited(key) && to->running >= limits_.ofContainer) return false;
+  if (!to->waiting.Empty() || (IsLimited(key) && to->running >= limits_.ofContainer)) return false;
   ++to->running;
   Line(to);
   place->lane = to;
@@ -99,18 +101,25 @@ GlobalDispatchWA* Turns::Next(Place* place) {
     if (isCrowded && server->allowed <= 0) continue;
     const int most = counting_ < kShared ? limits_.ofServer : 1;
     if (server->counting >= most) continue;
-    // Jobs of all that wait in front may hang, and those of the last one may just have ended.
     server->takesLast = server->running >= kFew / 2 && !server->takesLast;
-    Lane* lane = server->takesLast ? server->idle.Back() : server->idle.Front();
-    if (!lane && !isCrowded) lane = server->busy.Front();
+    Lane* lane = server->idle.Front();
+    Lane* const busy = isCrowded ? nullptr : server->busy.Front();
+    if (busy && (!lane || turn_ - busy->turn > 4 * (turn_ - lane->turn))) {
+      lane = busy;  // one long job mustn't stop its container, nor may slow ones stop the others
+    } else if (server->takesLast) {
+      // Jobs of all that wait in front may hang, and those of the last one may just have ended.
+      lane = server->idle.Back();
+    }
     if (!lane) continue;
 
     GlobalDispatchWA* const job = lane->waiting.PopFront();
     --numWaiting_;
     ++lane->running;
+    lane->turn = ++turn_;
     ++server->running;
     ++numRunning_;
     ++server->counting;
+    server->tick = tick_;
     ++counting_;
     --server->allowed;
     Line(lane);
@@ -124,7 +133,7 @@ GlobalDispatchWA* Turns::Next(Place* place) {
 void Turns::Tick() {
   if (++tick_ % kSharedTicks == 0) counting_ = 0;
   for (auto& [key, server] : servers_) {
-    server.counting = 0;
+    if (limits_.ofServer > 1 || tick_ - server.tick >= kSingleTicks) server.counting = 0;
     Line(&server);
   }
 }

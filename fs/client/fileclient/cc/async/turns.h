@@ -2,13 +2,16 @@
 //
 //  1. At each server, LaneLimits::ofServer jobs may run. Every 10 ms, those that still run cease
 //     to count: so a server that takes longer gets more threads, and a quick one doesn't.
-//  2. From 64 jobs on, they may all hang. Then only containers without a running job begin one, up
-//     to 64 after each job that ends. While none ends, one begins each second, because another
-//     server may have taken its container over, and only a request finds out.
-//  3. When processors are short, all servers look slow. So once 32 jobs run that have begun within
-//     40 ms, rule 1 leaves each server a single one, and from 256 on none.
+//  2. A server where 64 jobs run may be silent. There, only containers without a running job begin
+//     one: up to 64 after each job that ends. While none ends, one begins each second, and from 256
+//     on every ten, because another server may have taken its container over, and only a request
+//     finds out.
+//  3. When processors are short, all servers look slow. So while 32 jobs run that have begun within
+//     40 ms, a server gets another one only if none counts there by rule 1. From 256 on, none
+//     begins.
 //
-// Within these limits servers take turns, and so do the containers of each.
+// Within these limits servers take turns, and so do the containers of each. One that has a running
+// job waits for its turn four times as long.
 #pragma once
 
 #include <compare>
@@ -37,7 +40,9 @@ class Turns {
   struct LaneKey {
     VexClient* client = nullptr;
     int server = 0;
-    uint32_t cid = 0;  // 0: several containers, or none yet; such a lane has no limit of its own
+    // 0: several containers, or none yet. Such a lane has no limit of its own, unless its jobs need
+    // no server.
+    uint32_t cid = 0;
     auto operator<=>(const LaneKey&) const = default;
   };
   struct Place {  // what a job takes while it runs
@@ -50,17 +55,17 @@ class Turns {
 
   void Add(const LaneKey& key, GlobalDispatchWA* job);
   void End(const Place& place);
-  // A running job goes on in another lane of the same server. False if that is full.
+  // A running job goes on in another lane of the same server. False if it has to wait there.
   bool Move(Place* place, const LaneKey& key);
   static const LaneKey& KeyOf(const Place& place) { return place.lane->key; }
 
   // The next job that may begin, or null. To be called until then after each change.
   GlobalDispatchWA* Next(Place* place);
-  // To be called after TickMs while NeedsTick, and each second while jobs wait.
+  // To be called after kTickMs while NeedsTick, and each second while jobs wait.
   void Tick();
   void Second();
-  bool NeedsTick() const { return numWaiting_ > 0 && counting_ > 0; }
-  int TickMs() const { return limits_.ofServer == 1 ? 100 : 10; }
+  bool NeedsTick() const { return numWaiting_ > 0 && (counting_ > 0 || limits_.ofServer == 1); }
+  static constexpr int kTickMs = 10;
 
   bool HasWaiting() const { return numWaiting_ > 0; }
   // Takes all waiting jobs away, those first whose turn would have come first.
@@ -75,12 +80,14 @@ class Turns {
     Server* server = nullptr;
     int running = 0;
     StepList waiting;
+    uint64_t turn = 0;    // turn_ when it came, or when its last job began
     ListLink<Lane> link;  // Server::idle or busy
   };
   struct Server {
     int running = 0;
-    int counting = 0;  // by rule 1
-    int allowed = 0;   // by rule 2
+    int counting = 0;   // by rule 1
+    uint32_t tick = 0;  // when the last job began
+    int allowed = 0;    // by rule 2
     bool takesLast = false, isNone = false;
     // Lanes with waiting jobs that aren't full; first `idle`, those without a running job.
     LinkedList<Lane, &Lane::link> idle, busy;
@@ -101,7 +108,8 @@ class Turns {
   std::map<std::pair<VexClient*, int>, Server> servers_;  // those with jobs
   LinkedList<Server, &Server::link> line_;                // those that may have room
   int numRunning_ = 0, numWaiting_ = 0;
-  int counting_ = 0;  // by rule 3
+  int counting_ = 0;   // by rule 3
+  uint64_t turn_ = 0;  // grows with each lane that comes, and each job that begins
   uint32_t tick_ = 0, second_ = 0;
 };
 

@@ -50,7 +50,7 @@ class WriteQueue {
 
   static constexpr int kFull = 1000;
 
-  // How many flushes of a container run at the same time. Only the first call has an effect.
+  // How many flushes a server gets at a time, or more if it is slow. Only the first call counts.
   void Init(int numThreads);
 
   // True when the queue is full: call Wait before queueing more. Never blocks, unless the system
