@@ -188,7 +188,9 @@ void TablePutsImpl::FlushRange(const StringRef& key) {
   MutexLock lock(mtx_);
   while (DbClntPutBuffer* const b = putbufMap_.FindOfAnyUser(key)) Leave(b);
   for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) {
-    if (b->InRange(key)) Await(b, &waiter);
+    if (!b->InRange(key)) continue;
+    Await(b, &waiter);
+    inode_->client()->cidCache().GetWaits(b->tablet->fid_.cid);
   }
   WaitBehind(&waiter);
 }
