@@ -768,6 +768,7 @@ TEST_F(TableApiTest, GetsBehindPutsThatHangLeaveThreadsToOthers) {
   ASSERT_EQ(fs::Table::Of(*table).tablets().GetTabletEntry("a", &tablet), 0);
   const auto isHeldUp = [&] { return client_->cidCache().HoldsUpGets(tablet->fid_.cid); };
   fs::clk::TestTime time;
+  time.Advance(1);  // the server answers no puts from now on
   cluster_->Inject({.program = fs::DBServerProgramId, .procedure = fs::PutProc, .holdMs = 600'000});
   std::atomic<int> ended{0}, failed{0};
   Put(client, new Change{"a", "1", &ended, &failed});
