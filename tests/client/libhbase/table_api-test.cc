@@ -759,6 +759,32 @@ TEST_F(TableApiTest, MultiGetsForASilentServerLeaveThreadsToOthers) {
   Destroy(client);
 }
 
+// A get first waits for the program's own puts of its row.
+TEST_F(TableApiTest, GetsBehindPutsThatHangLeaveThreadsToOthers) {
+  hb_client_t client = Client();
+  const fs::InodeRef table = Spread({"a", "h", "z"});
+  ASSERT_TRUE(table);
+  fs::TabletRef tablet;
+  ASSERT_EQ(fs::Table::Of(*table).tablets().GetTabletEntry("a", &tablet), 0);
+  const auto isHeldUp = [&] { return client_->cidCache().HoldsUpGets(tablet->fid_.cid); };
+  fs::clk::TestTime time;
+  time.Advance(1);  // the server answers no puts from now on
+  cluster_->Inject({.program = fs::DBServerProgramId, .procedure = fs::PutProc, .holdMs = 600'000});
+  std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"a", "1", &ended, &failed});
+  MultiGet get(table_, {"a", "z"});
+  get.Send(client);
+  EXPECT_TRUE(test::Eventually([&] {
+    time.Advance(1000);
+    hb_result_destroy(Read(client, "h"));  // the server answers everything else
+    return isHeldUp();
+  }));
+  cluster_->Heal();
+  EXPECT_EQ(get.Await(), "1");
+  EXPECT_FALSE(isHeldUp());
+  Destroy(client);
+}
+
 // They wait for the table's server, which tells where the rows are.
 TEST_F(TableApiTest, MultiGetsOfUnknownTabletsLeaveThreadsToOthers) {
   hb_client_t client = Client();

@@ -5,6 +5,9 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/puts/putflusher.h"
@@ -188,7 +191,9 @@ void TablePutsImpl::FlushRange(const StringRef& key) {
   MutexLock lock(mtx_);
   while (DbClntPutBuffer* const b = putbufMap_.FindOfAnyUser(key)) Leave(b);
   for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) {
-    if (b->InRange(key)) Await(b, &waiter);
+    if (!b->InRange(key)) continue;
+    Await(b, &waiter);
+    inode_->client()->cidCache().GetWaits(b->tablet->fid_.cid);
   }
   WaitBehind(&waiter);
 }
