@@ -772,6 +772,7 @@ TEST_F(TableApiTest, GetsBehindPutsThatHangLeaveThreadsToOthers) {
   cluster_->Inject({.program = fs::DBServerProgramId, .procedure = fs::PutProc, .holdMs = 600'000});
   std::atomic<int> ended{0}, failed{0};
   Put(client, new Change{"a", "1", &ended, &failed});
+  time.Advance(10);  // silence isn't noticed in the millisecond of an answer
   MultiGet get(table_, {"a", "z"});
   get.Send(client);
   EXPECT_TRUE(test::Eventually([&] {
@@ -804,6 +805,7 @@ TEST_F(TableApiTest, MultiGetsOfUnknownTabletsLeaveThreadsToOthers) {
                                       .times = -1,
                                       .holdMs = 600'000});
   cluster_->Log();
+  time.Advance(10);  // silence isn't noticed in the millisecond of an answer
   std::deque<MultiGet> gets;
   const auto send = [&] { gets.emplace_back(table_, std::vector<string>{"a", "z"}).Send(client); };
   const auto lookUps = [] {

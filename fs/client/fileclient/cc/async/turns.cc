@@ -66,7 +66,7 @@ void Turns::End(const Place& place) {
   --numRunning_;
   if (place.tick == server->tick && server->counting > 0) --server->counting;
   if (place.tick / kSharedTicks == tick_ / kSharedTicks) --counting_;
-  server->allowed = kFew;
+  server->allowed = server->running < kMostThatHang ? kFew : 1;
   Leave(place.lane);
   Line(server);
   if (server->running > 0 || server->HasWaiting()) return;

@@ -3,9 +3,9 @@
 //  1. At each server, LaneLimits::ofServer jobs may run. Every 10 ms, those that still run cease
 //     to count: so a server that takes longer gets more threads, and a quick one doesn't.
 //  2. A server where 64 jobs run may be silent. There, only containers without a running job begin
-//     one: up to 64 after each job that ends. While none ends, one begins each second, and from 256
-//     on every ten, because another server may have taken its container over, and only a request
-//     finds out.
+//     one: up to 64 after each job that ends, or from 1,024 on a single one. While none ends, one
+//     begins each second, and from 256 on every ten, because another server may have taken its
+//     container over, and only a request finds out.
 //  3. When processors are short, all servers look slow. So while 32 jobs run that have begun within
 //     40 ms, a server gets another one only if none counts there by rule 1. From 256 on, none
 //     begins.
