@@ -57,6 +57,11 @@ class CommitTest : public ConsumerTest {
   }
 
   // Reads all three partitions, without the server that assigns them to groups.
+  // The consumer commits by itself, but not before its end.
+  void CommitAtTheEnd() {
+    config_.autoCommitEnabled_ = true;
+    config_.autoCommitIntervalMS_ = 1 << 30;
+  }
   void Assign() {
     Open();
     ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1], &feeds_[2]}, kReplace), 0);
@@ -252,8 +257,7 @@ TEST_F(CommitTest, OnlyByWhoeverHasThePartition) {
 // after all commits have ended.
 TEST_F(CommitTest, InAGroup) {
   for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
-  config_.autoCommitEnabled_ = true;
-  config_.autoCommitIntervalMS_ = 1 << 30;
+  CommitAtTheEnd();
   Open();
   ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
   Expect(30);
@@ -305,8 +309,7 @@ TEST_F(CommitTest, InAGroupThatWasSetElsewhere) {
 
 TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   for (int feed = 0; feed < 2; ++feed) Send("t", feed, 10);
-  config_.autoCommitEnabled_ = true;
-  config_.autoCommitIntervalMS_ = 1 << 30;
+  CommitAtTheEnd();
   const auto finalCommit = std::make_shared<Outcomes>(), queued = std::make_shared<Outcomes>();
   consumer_ = ListenerImpl::GetListener({.config = &config_, .autoCommitCb = finalCommit});
   ASSERT_NE(consumer_, nullptr);
@@ -338,8 +341,7 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
 // A program that assigns its partitions anew reads nothing twice, however slow the last commit is.
 TEST_F(CommitTest, AssignedAgain) {
   Send("t", 0, 10);
-  config_.autoCommitEnabled_ = true;
-  config_.autoCommitIntervalMS_ = 1 << 30;
+  CommitAtTheEnd();
   Assign();
   Expect(10);
   cluster_->Inject(
@@ -352,8 +354,7 @@ TEST_F(CommitTest, AssignedAgain) {
 // The last automatic commit repeats one that is under way, with the program's metadata.
 TEST_F(CommitTest, TheEndKeepsMetadata) {
   Send("t", 0, 10);
-  config_.autoCommitEnabled_ = true;
-  config_.autoCommitIntervalMS_ = 1 << 30;
+  CommitAtTheEnd();
   Assign();
   Expect(10);
   cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
@@ -368,8 +369,7 @@ TEST_F(CommitTest, TheEndKeepsMetadata) {
 // Other members needn't wait for the commits of one that may not commit.
 TEST_F(CommitTest, TheEndWithoutTheRight) {
   Send("t", 0, 1);
-  config_.autoCommitEnabled_ = true;
-  config_.autoCommitIntervalMS_ = 1 << 30;
+  CommitAtTheEnd();
   Open();
   ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0]}, kReplace), 0);
   Expect(1);
