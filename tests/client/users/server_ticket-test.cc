@@ -2,8 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
+#include <memory>
+#include <thread>
+#include <vector>
+
 #include "baseutils/src/cc/securityhelper.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/common/errors.h"
 #include "fs/common/security.h"
@@ -32,12 +38,26 @@ TEST(ServerTicket, IsEnough) {
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
   EXPECT_EQ(err, ErrNoTicket);
 
+  // Its first users come at once, and none may act as the service.
   ASSERT_EQ(security.SetTicketAndKey(ZuveKey, "local", ticket), 0);
-  VexClient* const client = connectCluster("local", {}, &err);
-  ASSERT_NE(client, nullptr) << err;
-  VexClntFileAttr attr;
-  EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
-  ReleaseClient(client, WhenUnused::kPurge);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 20; ++i) {
+    threads.emplace_back([] {
+      int err = 0;
+      VexClient* const client = connectCluster("local", {.newInstance = true}, &err);
+      ASSERT_NE(client, nullptr) << err;
+      const std::unique_ptr<hdfs_internal> alice(GetFSFromClient(client, "alice", ~0u));
+      ASSERT_TRUE(alice) << errno;
+      GetVexClntFromFS(alice.get());
+      uint32_t uid = 0;
+      EXPECT_EQ(client->GetCallerUid(&uid), 0);
+      EXPECT_EQ(uid, 2001);
+      VexClntFileAttr attr;
+      EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
+      ReleaseClient(client, WhenUnused::kPurge);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 }  // namespace

@@ -90,7 +90,6 @@ int VexClient::Init() {
     ticket_ = std::make_unique<ClientTicket>(this, honoursToken ? options_.tokenPath : "");
     if (const int err = ticket_->Start()) return err;
   }
-  if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
   uidCache_->init(
       [this](uint32_t uid, uint32_t limitMs, UserInfo* user) {
         uint32_t foundUid = 0;
@@ -117,6 +116,7 @@ int VexClient::Init() {
   node_ = std::make_unique<ClientNode>(this);
 
   if (const int err = FindClusterRoot()) return err;
+  if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
   if (!options_.rootCidServer) {
     if (const int err = memGuard_->Init()) return err;
   }
@@ -175,6 +175,10 @@ int VexClient::FindClusterRoot() {
     if (const int err = PopulateServerTicketAndKey()) {
       TRACE(Client, ERROR, "Error %d returned during population of server ticket and key.", err);
       return err;
+    }
+    // A service has its own ticket only now, and may have got it through another client.
+    if (securityEnabled_) {
+      if (const int err = UpdateCredentials()) return err;
     }
   }
   rootCid_ = rootCid;
