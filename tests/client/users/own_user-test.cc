@@ -31,13 +31,13 @@ class OwnUserTest : public testing::Test {
   }
 
   static void Install(const char* cluster, bool mayActForOthers, const char* name = "service",
-                      uint32_t uid = 500) {
+                      uint32_t uid = 500, ServerKeyType type = ServerKey) {
     TicketAndKey ticket;
     ticket.mutable_usercreds()->set_uid(uid);
     ticket.mutable_usercreds()->set_username(name);
     ticket.mutable_usercreds()->add_gids(50);
     ticket.set_canuserimpersonate(mayActForOthers);
-    ASSERT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(ServerKey, cluster, ticket), 0);
+    ASSERT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(type, cluster, ticket), 0);
   }
 
   static std::unique_ptr<VexClient> ClientOf(const char* cluster) {
@@ -85,6 +85,25 @@ TEST_F(OwnUserTest, LooksAtTheDefaultClustersTicketWhenItServes) {
   EXPECT_NE(VexClient({.clusterName = "home"}).UpdateCredentials(), 0);
   EXPECT_NE(testing::internal::GetCapturedStderr().find(file), std::string::npos);
   std::filesystem::remove(file);
+}
+
+// A service has only server tickets until it connects. It may have loaded them as root, and then
+// have dropped root's rights.
+TEST_F(OwnUserTest, AServiceHasTheRightBeforeItConnects) {
+  const uint32_t loader = getuid();
+  Install("far", false, "alice", 700);
+  const auto serve = [&](uint32_t uid, int64_t seen) {
+    Install("home", false, "service", uid, ZuveKey);
+    if (loader == 0 && setuid(1) != 0) _exit(2);
+    _exit(Serve(*ClientOf("far")) != seen);
+  };
+  EXPECT_EXIT(serve(loader, -EACCES), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(serve(loader + 1, 700), testing::ExitedWithCode(0), "");
+  const auto serveWithLogin = [&] {
+    Install("home", false);
+    serve(loader, 700);
+  };
+  EXPECT_EXIT(serveWithLogin(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(OwnUserTest, ServesOthers) {

@@ -35,8 +35,14 @@ static bool ActsForOthersOn(const char* name) {
   if (security.vexaClusterOptions_.IsSecurityEnabled(name)) {
     const NoSecurityLog quiet;  // the process may have no business there
     TicketAndKey ticket;
-    return security.GetTicketAndKeyForCluster(ServerKey, name, &ticket) == 0 &&
-           ticket.canuserimpersonate();
+    if (security.GetTicketAndKeyForCluster(ServerKey, name, &ticket) == 0) {
+      return ticket.canuserimpersonate();
+    }
+    // A service gets that ticket when it connects, and then has the right if it is its own user's.
+    if (security.GetTicketAndKeyForCluster(ZuveKey, name, &ticket) != 0) return false;
+    CredentialsMsg process;
+    security.CopyCredentials(&process);
+    return ticket.usercreds().uid() == process.uid();
   }
   const std::shared_ptr<ClientIdentity> self = ProcessIdentity();
   CheckImpersonation(self.get());
