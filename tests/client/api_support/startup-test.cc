@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <pwd.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -60,6 +61,25 @@ TEST(StartupDeathTest, AChildForkedMeanwhileIsTold) {
     _exit(init({}));
   };
   EXPECT_EXIT(start(), testing::ExitedWithCode(ESTALE), "");
+}
+
+// Some of the library's threads may run although it couldn't start.
+TEST(StartupDeathTest, AfterAFailedStartAChildIsOnlyToldIfItLacksThreads) {
+  test::MakeHome();
+  const auto startAndFork = [](int failure) {
+    if (init({}) != failure) _exit(2);
+    const pid_t child = fork();
+    if (child == 0) _exit(IsForkedCopy());
+    int status = -1;
+    waitpid(child, &status, 0);
+    _exit(WEXITSTATUS(status));
+  };
+  EXPECT_EXIT(startAndFork(ENOENT), testing::ExitedWithCode(0), "") << "without core-site.xml";
+  g_skipCoreSiteXml = true;
+  clientInitParams->memPoolSize = INT_MAX;
+  EXPECT_EXIT(startAndFork(ENOMEM), testing::ExitedWithCode(1), "shmem init of");
+  *clientInitParams = {};
+  g_skipCoreSiteXml = false;
 }
 
 TEST(Startup, WithOptionsOfItsOwnTheCoreSiteFileTellsTheDefaultCluster) {

@@ -56,7 +56,8 @@ std::atomic<bool> isForkedCopy{false};
 
 void NoteFork() {
   // If a thread was just starting the library, it holds the lock, and doesn't exist in the child.
-  if (started.load(std::memory_order_relaxed) || !clientInitMutex.TryLock()) {
+  // Also a start that failed may have left threads.
+  if (RpcThr::numRpcThrServers() > 0 || !clientInitMutex.TryLock()) {
     isForkedCopy.store(true, std::memory_order_relaxed);
   } else {
     clientInitMutex.Unlock();
