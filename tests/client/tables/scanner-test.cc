@@ -20,6 +20,7 @@
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_get.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanapi.h"
 #include "fs/common/clock.h"
 #include "fs/common/rowfmt/rowcol.h"
@@ -161,12 +162,18 @@ TEST_P(ScannerTest, FindsAllRowsWhereverTheyMove) {
   };
   for (int scan = 0; scan < 6; ++scan) {
     const string from = scan ? Key(any(1500)) : "", to = scan ? Key(1500 + any(1500)) : "";
-    Scanner scanner(table_.get(), {.startKey = from, .stopKey = to});
+    for (int i = 0; i < 5; ++i) {  // these are still on their way
+      disturb();
+      const string key = Key(any(3000));
+      Put({{key, rows_[key] = std::to_string(i)}}, {.shouldFlush = i % 2 == 0});
+    }
+    Scanner scanner(table_.get(), {.startKey = from, .stopKey = to, .shouldFlush = true});
     Model found;
     EXPECT_EQ(Read(&scanner, &found, disturb), 0);
     EXPECT_EQ(found, Rows(from, to)) << from << " - " << to;
     Close(&scanner);
   }
+  EXPECT_EQ(Table::Of(*table_).puts().FlushPutBuffers(), 0);
 }
 
 // The first replies are small; from the fourth on the next one is there before it is wanted.
@@ -378,6 +385,36 @@ TEST_P(ScannerTest, SeesFormerPuts) {
   EXPECT_EQ(Read(&lost, &found), 0);
   EXPECT_EQ(found, (Model{{"a", "1"}}));
   EXPECT_EQ(Table::Of(*table_).TakeFlushError(), EACCES);
+}
+
+// The put of "d" takes long, and its tablet goes from "c" to "e".
+TEST_P(ScannerTest, WaitsOnlyForPutsOfItsRange) {
+  CreateTable({"c", "e"});
+  const struct {
+    const char *from, *to;
+    bool waits;
+  } cases[] = {{"", "c", false}, {"a", "a", false}, {"e", "", false}, {"f", "b", false},
+               {"d", "d", true}, {"", "", true},    {"", "d", true},  {"d", "", true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(string(c.from) + " - " + c.to);
+    const string value = std::to_string(&c - cases);
+    const auto scan = [&](const string& from, const string& to, bool flush) {
+      Scanner scanner(table_.get(), {.startKey = from, .stopKey = to, .shouldFlush = flush});
+      Model found;
+      EXPECT_EQ(Read(&scanner, &found), 0);
+      return found;
+    };
+    cluster_->Log();
+    cluster_->Inject(
+        {.program = DBServerProgramId, .procedure = PutProc, .holdMs = c.waits ? 100 : 10'000});
+    Put({{"d", value}}, {.shouldFlush = true});
+    ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
+    Put({{"a", value}, {"f", value}}, {});
+    for (const auto& [key, found] : scan(c.from, c.to, true)) EXPECT_EQ(found, value) << key;
+    EXPECT_EQ(scan("d", "d", false) == (Model{{"d", value}}), c.waits);
+    cluster_->Heal();
+    EXPECT_EQ(Table::Of(*table_).puts().FlushPutBuffers(), 0);
+  }
 }
 
 // Tablets of a stream whose messages are all too old needn't be asked. But what the client knows of

@@ -67,6 +67,10 @@ bool DbClntPutBuffer::InRange(const StringRef& key) const {
   return vexa::fs::InRange(startKey, endKey, key);
 }
 
+bool DbClntPutBuffer::Overlaps(const StringRef& start, const StringRef& end) const {
+  return (end.empty() || end.gt(startKey)) && (endKey.empty() || start.lt(endKey));
+}
+
 bool DbClntPutBuffer::HasStream(uint64_t streamId) const {
   return std::find(streams.begin(), streams.end(), streamId) != streams.end();
 }

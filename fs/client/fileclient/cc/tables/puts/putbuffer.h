@@ -84,6 +84,8 @@ class DbClntPutBuffer final : public WriteBuffer {
     return 0;
   }
   bool InRange(const StringRef& key) const;
+  // Whether it may have rows from `start` up to before `end`; an empty key is no limit.
+  bool Overlaps(const StringRef& start, const StringRef& end) const;
   bool HasStream(uint64_t streamId) const;
 
   Target FindTarget() override;

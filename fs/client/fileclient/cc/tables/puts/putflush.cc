@@ -172,16 +172,20 @@ void TablePutsImpl::WaitBehind(DbClntPutBufferWaiter* waiter) {
   while (waiter->count > 0) waiter->wakeup.Wait(mtx_);
 }
 
-void TablePutsImpl::FlushAndAwaitAll(DbClntPutBufferWaiter* waiter) {
+void TablePutsImpl::FlushAndAwait(const StringRef& startKey, const StringRef& endKey,
+                                  DbClntPutBufferWaiter* waiter) {
   LeaveAll();
-  for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) Await(b, waiter);
-  for (DbClntPutBuffer* b = arrived_.Front(); b; b = arrived_.Next(b)) Await(b, waiter);
+  for (const BufferList* list : {&left_, &arrived_}) {
+    for (DbClntPutBuffer* b = list->Front(); b; b = list->Next(b)) {
+      if (b->Overlaps(startKey, endKey)) Await(b, waiter);
+    }
+  }
 }
 
-int TablePutsImpl::FlushPutBuffers() {
+int TablePutsImpl::FlushPutBuffers(const StringRef& startKey, const StringRef& endKey) {
   DbClntPutBufferWaiter waiter{.forCallbacks = !RunsCallbacks::Here()};
   MutexLock lock(mtx_);
-  FlushAndAwaitAll(&waiter);
+  FlushAndAwait(startKey, endKey, &waiter);
   WaitBehind(&waiter);
   return Table::Of(*inode_).flushError();
 }
@@ -217,7 +221,8 @@ void TablePutsImpl::StartFlush() {
   LeaveAll();
 }
 
-bool TablePutsImpl::StartFlush(DispatchCallback cb, void* arg) {
+bool TablePutsImpl::StartFlush(const StringRef& startKey, const StringRef& endKey,
+                               DispatchCallback cb, void* arg) {
   struct FlushWA {
     const DispatchCallback cb;
     void* const arg;
@@ -226,7 +231,7 @@ bool TablePutsImpl::StartFlush(DispatchCallback cb, void* arg) {
   };
   std::unique_ptr<FlushWA> wa(new FlushWA{cb, arg});
   MutexLock lock(mtx_);
-  FlushAndAwaitAll(&wa->waiter);
+  FlushAndAwait(startKey, endKey, &wa->waiter);
   if (wa->waiter.count == 0) return false;
   const auto arrived = [](void* flush, int) {
     const std::unique_ptr<FlushWA> done(static_cast<FlushWA*>(flush));

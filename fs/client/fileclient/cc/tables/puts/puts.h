@@ -56,10 +56,11 @@ class TablePuts : public TableExtension {
 
   // ---- Flushes. They include everything that anybody has put before the call.
 
-  // Waits for all buffers of the table, and also for their rows' callbacks, unless it is called by
-  // a callback. Returns the recorded error of a background flush, but doesn't clear it: a call that
-  // returns the error to the program clears it with Table::TakeFlushError.
-  virtual int FlushPutBuffers() = 0;
+  // Sends all buffers of the table, and waits for those that may have rows from `startKey` up to
+  // before `endKey`; empty keys are no limits. Also waits for their rows' callbacks, unless it is
+  // called by a callback. Returns the recorded error of a background flush, but doesn't clear it: a
+  // call that returns the error to the program clears it with Table::TakeFlushError.
+  virtual int FlushPutBuffers(const StringRef& startKey = {}, const StringRef& endKey = {}) = 0;
   // Waits for the buffers with rows near this key. Errors are reported only to the callers that put
   // the rows.
   virtual void FlushRange(const StringRef& key) = 0;
@@ -67,9 +68,10 @@ class TablePuts : public TableExtension {
   virtual int FlushPutBuffers(uint64_t streamId) = 0;
   // Starts to flush all buffers without waiting.
   virtual void StartFlush() = 0;
-  // The same. `cb` gets 0, on the calling thread's queue, when all rows have arrived; their own
-  // callbacks may come later. False, and no callback, when they already have.
-  virtual bool StartFlush(DispatchCallback cb, void* arg) = 0;
+  // The same. `cb` gets 0, on the calling thread's queue, when the rows between these keys have
+  // arrived; their own callbacks may come later. False, and no callback, when they already have.
+  virtual bool StartFlush(const StringRef& startKey, const StringRef& endKey, DispatchCallback cb,
+                          void* arg) = 0;
   // Flushes the buffers of one call. With `shouldBlock`, waits for them and returns the first error
   // of the call's rows.
   virtual int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) = 0;

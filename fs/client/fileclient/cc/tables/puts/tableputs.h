@@ -33,11 +33,12 @@ class TablePutsImpl final : public TablePuts {
   bool TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) override;
   int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) override;
 
-  int FlushPutBuffers() override;
+  int FlushPutBuffers(const StringRef& startKey, const StringRef& endKey) override;
   void FlushRange(const StringRef& key) override;
   int FlushPutBuffers(uint64_t streamId) override;
   void StartFlush() override;
-  bool StartFlush(DispatchCallback cb, void* arg) override;
+  bool StartFlush(const StringRef& startKey, const StringRef& endKey, DispatchCallback cb,
+                  void* arg) override;
   int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) override;
 
   // Flushes the buffers created before that time.
@@ -98,7 +99,9 @@ class TablePutsImpl final : public TablePuts {
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
   static void Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter);
-  void FlushAndAwaitAll(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
+  // Flushes all buffers, but awaits only those with this range.
+  void FlushAndAwait(const StringRef& startKey, const StringRef& endKey,
+                     DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
   void WaitBehind(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
   // Empties the batch. Nobody will ask for the results of its rows any more.
   static void GiveUp(PutBatch* batch);

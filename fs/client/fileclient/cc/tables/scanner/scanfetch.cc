@@ -86,9 +86,10 @@ void ScanFetch::Run(int) {
   verdict_ = {};
   TablePuts* const puts = shouldFlush_ ? Table::Of(*table_).putsIfAny() : nullptr;
   shouldFlush_ = false;
+  const std::string &from = request_.startkey(), &to = request_.endkey();
   if (puts && waits()) {
-    puts->FlushPutBuffers();
-  } else if (puts && puts->StartFlush(Next<&ScanFetch::Flushed>(), this)) {
+    puts->FlushPutBuffers(from, to);
+  } else if (puts && puts->StartFlush(from, to, Next<&ScanFetch::Flushed>(), this)) {
     return;
   }
   Flushed(0);
