@@ -6,10 +6,13 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_row_constraint.h"
+#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/rpc/rpcbinding.h"
 
 namespace vexa::db {
 
@@ -100,6 +103,11 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
   }
   VexaThreadPool::MoveHandle(this, {vexClient, tablet->fid_.cid});
   return true;
+}
+
+bool VexaDBOpHandle::IsLate(const VexaDBClientHandle& client) const {
+  const int64_t mostMs = int64_t{RpcBinding::timeoutSeconds_} * 1000 * kSoftTries;
+  return !client.vdbConn->vexClient->mountMode().IsHard() && clk::MonoMs() - sentMs_ >= mostMs;
 }
 
 void DestroyResults(std::vector<hb_result_t>* results) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -65,11 +66,15 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // For doWork, which has to call it first after EnqueueForRow. True: the request had waited for
   // the table's container, to look up the row's tablet, and now waits for the tablet's.
   bool GoesToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
+  // Whether the request has waited for as long as one of a soft mount may take. Then it is only
+  // sent if its server answers.
+  bool IsLate(const VexaDBClientHandle& client) const;
   // Gives the request's columns the family ids of the open table.
   virtual int PrepareColumns() = 0;
 
   TableRef vdbInode_;         // only while a request is under way
   fs::AsyncCallTrace trace_;  // only while the request is traced
+  int64_t sentMs_ = 0;        // by the program
 
  private:
   int OpenPath(const VexaDBClientHandle& client, const std::string& path);
