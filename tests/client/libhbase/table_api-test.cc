@@ -882,6 +882,53 @@ TEST_F(TableApiTest, LateRequestsArentSentToASilentServer) {
   Destroy(client);
 }
 
+// Although the first one has to look up the row's tablet, which has become known meanwhile.
+TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
+  const string healthy = "a", key = "z";
+  hb_client_t client = Client();
+  int err = 0;
+  const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(table);
+  cluster_->Order("split " + table_ + " m");
+  fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
+  std::map<string, fs::TabletRef> known;
+  for (const string& row : {healthy, key}) {  // not in the table's container
+    for (fs::TabletRef& tablet = known[row];
+         !tablet || tablet->fid_.cid == table->primaryFid().cid;) {
+      cluster_->Order("move " + table_ + " " + row);
+      tablets.ClearTabletCache();
+      ASSERT_EQ(tablets.GetTabletEntry(row, &tablet), 0);
+    }
+  }
+  tablets.ClearTabletCache();
+  tablets.AddTabletEntry(known[healthy]);
+  const auto limit = [](int threads) {
+    fs::clientInitParams->numThreadPoolThreads = threads;
+    ASSERT_EQ(fs::VexaThreadPool::Init(), 0);
+  };
+  limit(1);
+  cluster_->Log();
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::TabletLookupProc,
+                    .times = -1,
+                    .holdMs = 600'000});
+  std::atomic<int> ended{0}, failed{0};
+  Increment(client, key, &ended, &failed);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::TabletLookupProc));
+  tablets.AddTabletEntry(known[key]);
+  EXPECT_EQ(fs::Table::Of(*table).schema().UpdateSchema(), 0);  // the server isn't silent
+  MultiGet get(table_, {key});
+  get.Send(client);
+  for (int i = 0; i < 3; ++i) hb_result_destroy(Read(client, healthy));  // doesn't wait
+  EXPECT_EQ(ended, 0);
+  cluster_->Heal();
+  EXPECT_EQ(get.Await(), string(7, '\0') + '\1');
+  Flush(client);
+  EXPECT_EQ(failed, 0);
+  limit(10);
+  Destroy(client);
+}
+
 // A program may use many tables, one after the other.
 TEST_F(TableApiTest, ClosesUnusedTablesWhenThereAreTooMany) {
   const int most = std::exchange(fs::clientInitParams->maxThreadPoolQueueSize, 2);

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // To be called before the callback, which gets the same error.
   void GiveBack(int err) {
     trace_.Leave(err);
+    lookUp_.reset();
     vdbInode_.reset();
     isSent_ = false;
   }
@@ -82,7 +84,8 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   std::atomic<bool> isSent_{false};
   bool hasRetried_ = false;
   bool mustFindTablet_ = false;
-  uint64_t schemaVersion_ = 0;  // for which the columns got their ids
+  std::shared_ptr<void> lookUp_;  // see LookUps; released once the request waits for its tablet
+  uint64_t schemaVersion_ = 0;    // for which the columns got their ids
 };
 
 }  // namespace vexa::db
