@@ -158,6 +158,28 @@ class TableApiTest : public test::ClientTest {
     EXPECT_EQ(done.get_future().get(), 0);
   }
 
+  // Adds 1. The callback counts what succeeds and what fails.
+  void Increment(hb_client_t client, const string& key, std::atomic<int>* ended,
+                 std::atomic<int>* failed) {
+    hb_mutation_t increment;
+    EXPECT_EQ(hb_increment_create(Bytes(key), key.size(), &increment), 0);
+    hb_cell_t cell = {};
+    cell.family = const_cast<byte_t*>(Bytes(family));
+    cell.qualifier = const_cast<byte_t*>(Bytes(column));
+    cell.family_len = cell.qualifier_len = 1;
+    EXPECT_EQ(hb_increment_add_column(increment, &cell, 1), 0);
+    hb_mutation_set_table(increment, table_.data(), table_.size());
+    using Counts = std::pair<std::atomic<int>*, std::atomic<int>*>;
+    const auto cb = [](int32_t err, hb_client_t, hb_mutation_t m, hb_result_t row, void* extra) {
+      const std::unique_ptr<Counts> counts(static_cast<Counts*>(extra));
+      if (row) hb_result_destroy(row);
+      hb_mutation_destroy(m);
+      if (err) ++*counts->second;
+      ++*counts->first;
+    };
+    EXPECT_EQ(hb_mutation_send(client, increment, cb, new Counts(ended, failed)), 0);
+  }
+
   // All of the row, or one family.
   hb_result_t Read(hb_client_t client, const string& key, const string& wanted = "") {
     struct Answer {
@@ -827,14 +849,18 @@ TEST_F(TableApiTest, MultiGetsOfUnknownTabletsLeaveThreadsToOthers) {
 // Requests of soft mounts that have waited for as long as they may take fail without being sent.
 TEST_F(TableApiTest, LateRequestsArentSentToASilentServer) {
   constexpr int kGets = 200;
+  const string key = "z";
   hb_client_t client = Client();
-  ASSERT_TRUE(Spread({"a", "z"}));
+  ASSERT_TRUE(Spread({"a", key}));
+  hb_result_destroy(Read(client, "a"));  // the table is open
   client_->mountMode().Set(false);
-  Silence();
+  cluster_->Inject({.server = "fs1", .times = -1, .holdMs = 600'000});
   cluster_->Log();
   std::deque<MultiGet> gets;
+  std::atomic<int> ended{0}, failed{0};
   for (int i = 0; i < kGets; ++i) {
-    gets.emplace_back(table_, std::vector<string>(1 + i % 2, "z")).Send(client);
+    gets.emplace_back(table_, std::vector<string>(1 + i % 2, key)).Send(client);
+    Increment(client, key, &ended, &failed);
   }
   {
     fs::clk::TestTime time;
@@ -842,13 +868,64 @@ TEST_F(TableApiTest, LateRequestsArentSentToASilentServer) {
       for (; !isOver.stop_requested(); usleep(1000)) time.Advance(1000);
     });
     for (MultiGet& get : gets) EXPECT_EQ(get.Await(), std::to_string(EAGAIN));
+    Flush(client);
   }
-  const std::vector<test::Request> sent = cluster_->Requests(fs::DBServerProgramId, fs::GetProc);
-  EXPECT_LT(std::count_if(sent.begin(), sent.end(), [](auto& r) { return r.server == "fs1"; }),
-            kGets / 2);
+  EXPECT_EQ(failed, kGets);
+  for (const int procedure : {fs::GetProc, fs::IncrementProc}) {
+    const std::vector<test::Request> sent = cluster_->Requests(fs::DBServerProgramId, procedure);
+    EXPECT_LT(std::count_if(sent.begin(), sent.end(), [](auto& r) { return r.server == "fs1"; }),
+              kGets / 2);
+  }
   cluster_->Heal();
   EXPECT_EQ(GetError(client), 0);
   client_->mountMode().Set(true);
+  Destroy(client);
+}
+
+// Although the first one has to look up the row's tablet, which has become known meanwhile.
+TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
+  const string healthy = "a", key = "z";
+  hb_client_t client = Client();
+  int err = 0;
+  const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(table);
+  cluster_->Order("split " + table_ + " m");
+  fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
+  std::map<string, fs::TabletRef> known;
+  for (const string& row : {healthy, key}) {  // not in the table's container
+    for (fs::TabletRef& tablet = known[row];
+         !tablet || tablet->fid_.cid == table->primaryFid().cid;) {
+      cluster_->Order("move " + table_ + " " + row);
+      tablets.ClearTabletCache();
+      ASSERT_EQ(tablets.GetTabletEntry(row, &tablet), 0);
+    }
+  }
+  tablets.ClearTabletCache();
+  tablets.AddTabletEntry(known[healthy]);
+  const auto limit = [](int threads) {
+    fs::clientInitParams->numThreadPoolThreads = threads;
+    ASSERT_EQ(fs::VexaThreadPool::Init(), 0);
+  };
+  limit(1);
+  cluster_->Log();
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::TabletLookupProc,
+                    .times = -1,
+                    .holdMs = 600'000});
+  std::atomic<int> ended{0}, failed{0};
+  Increment(client, key, &ended, &failed);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::TabletLookupProc));
+  tablets.AddTabletEntry(known[key]);
+  EXPECT_EQ(fs::Table::Of(*table).schema().UpdateSchema(), 0);  // the server isn't silent
+  MultiGet get(table_, {key});
+  get.Send(client);
+  for (int i = 0; i < 3; ++i) hb_result_destroy(Read(client, healthy));  // doesn't wait
+  EXPECT_EQ(ended, 0);
+  cluster_->Heal();
+  EXPECT_EQ(get.Await(), string(7, '\0') + '\1');
+  Flush(client);
+  EXPECT_EQ(failed, 0);
+  limit(10);
   Destroy(client);
 }
 

@@ -18,7 +18,6 @@
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
-#include "fs/rpc/rpcbinding.h"
 
 namespace vexa::db {
 
@@ -48,7 +47,6 @@ class VexaDBGetHandle final : public VexaDBOpHandle {
   hb_get_cb getSendCb_ = nullptr;  // one of the two is null
   hb_multiget_cb multiGetSendCb_ = nullptr;
   void* userContext_ = nullptr;
-  int64_t sentMs_ = 0;
 };
 
 void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multiget_cb many,
@@ -100,14 +98,10 @@ bool VexaDBGetHandle::Enqueue(bool failIfQueueFull) {
                                        {vdbClient_->vdbConn->vexClient.get(), cid_});
 }
 
-// On a soft mount, a request that has waited for as long as it may take is only sent if its servers
-// answer.
 bool VexaDBGetHandle::IsTooLate() const {
-  VexClient& client = *vdbClient_->vdbConn->vexClient;
-  const int64_t mostMs = int64_t{RpcBinding::timeoutSeconds_} * 1000 * kSoftTries;
-  if (client.mountMode().IsHard() || clk::MonoMs() - sentMs_ < mostMs) return false;
+  if (!IsLate(*vdbClient_)) return false;
   const uint32_t cid = NextContainer();
-  return cid && client.cidCache().HoldsUpGets(cid);
+  return cid && vdbClient_->vdbConn->vexClient->cidCache().HoldsUpGets(cid);
 }
 
 int VexaDBGetHandle::PrepareColumns() {

@@ -13,10 +13,12 @@
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/api_support/table_errors.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhbase/operation.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_inc.h"
 #include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/client/fileclient/cc/tables/operations/row.h"
+#include "fs/common/clock.h"
 #include "fs/common/sparememory.h"
 #include "fs/common/tracepoint.h"
 
@@ -61,6 +63,7 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
   // False: it would have to wait, and nothing was done.
   bool HandOverNow();
   bool Enqueue();
+  bool IsTooLate() const;
   // True: the request has ended. False: the buffers have the row, and will call back.
   bool HandOver(int* err);
   void ExpectCallBack();
@@ -84,7 +87,10 @@ class VexaDBMutationHandle final : public VexaDBOpHandle {
 };
 
 bool VexaDBMutationHandle::Enqueue() {
-  if (!IsBuffered()) return EnqueueForRow(*vdbClient_, row->rowKey, true);
+  if (!IsBuffered()) {
+    sentMs_ = clk::MonoMs();
+    return EnqueueForRow(*vdbClient_, row->rowKey, true);
+  }
   // Once it is in the line, the request may end, and its callback may destroy the client.
   const TableRef table = vdbInode_;
   const ConnectionRef connection = vdbClient_->vdbConn;
@@ -160,9 +166,19 @@ bool VexaDBMutationHandle::Follow(int err) {
   return true;
 }
 
+// For increments and appends. Where only gets hang, they still succeed.
+bool VexaDBMutationHandle::IsTooLate() const {
+  if (!IsLate(*vdbClient_)) return false;
+  TabletRef tablet;
+  const uint32_t cid = ContainerOf(row->rowKey, &tablet);
+  const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
+  return vdbClient_->vdbConn->vexClient->HasSilentMaster(cid ? cid : tableCid);
+}
+
 bool VexaDBMutationHandle::HandOver(int* err) {
   const AsUserOf user(*vdbClient_->vdbConn);
   *err = user.err();
+  if (!*err && !IsBuffered() && IsTooLate()) *err = EAGAIN;
   if (*err) return true;
   Inode* const table = vdbInode_->inode.get();
   if (increment) {

@@ -2,18 +2,57 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <set>
+#include <string_view>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_row_constraint.h"
+#include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/rpc/rpcbinding.h"
 
 namespace vexa::db {
 
 using namespace vexa::fs;
+
+namespace {
+
+// The rows whose requests wait for a look-up of their tablet. With a single thread, requests keep
+// their order, so later ones queue behind these even if they know the tablet.
+class LookUps {
+ public:
+  using Row = std::pair<const Inode*, std::string_view>;  // the request owns both
+
+  static LookUps& Get() {
+    static LookUps& all = *new LookUps;
+    return all;
+  }
+
+  bool Has(const Row& row) {
+    MutexLock lock(mtx_);
+    return rows_.contains(row);
+  }
+  // The row counts until the object is released.
+  std::shared_ptr<void> Add(const Row& row) {
+    MutexLock lock(mtx_);
+    return {nullptr, [this, at = rows_.insert(row)](void*) {
+              MutexLock inner(mtx_);
+              rows_.erase(at);
+            }};
+  }
+
+ private:
+  Mutex mtx_;
+  std::multiset<Row> rows_ VEXA_GUARDED_BY(mtx_);
+};
+
+}  // namespace
 
 int populate_family_ids(Inode* table, VexaCRowConstraint* columns) {
   SchemaCache& schemas = Table::Of(*table).schema();
@@ -78,18 +117,28 @@ uint32_t VexaDBOpHandle::ContainerOf(const StringRef& key, TabletRef* last) cons
 
 bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const StringRef& key,
                                    bool failIfQueueFull) {
+  VexClient* const vexClient = client.vdbConn->vexClient.get();
+  const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
   TabletRef tablet;
   uint32_t cid = ContainerOf(key, &tablet);
   mustFindTablet_ = cid == 0;
-  if (mustFindTablet_) cid = vdbInode_->inode->primaryFid().cid;
-  return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,
-                                       {client.vdbConn->vexClient.get(), cid});
+  if (clientInitParams->numThreadPoolThreads <= 1) {
+    const LookUps::Row row{vdbInode_->inode.get(), key.view()};
+    mustFindTablet_ |= LookUps::Get().Has(row) && !vexClient->HasSilentMaster(tableCid);
+    if (mustFindTablet_) lookUp_ = LookUps::Get().Add(row);
+  }
+  if (mustFindTablet_) cid = tableCid;
+  return VexaThreadPool::EnqueueHandle(this, failIfQueueFull, {vexClient, cid});
 }
 
 bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const StringRef& key) {
   VexClient* const vexClient = client.vdbConn->vexClient.get();
+  if (!std::exchange(mustFindTablet_, false)) {
+    lookUp_.reset();
+    return false;
+  }
   // On a soft mount, it mustn't wait for longer than a request may.
-  if (!std::exchange(mustFindTablet_, false) || !vexClient->mountMode().IsHard()) return false;
+  if (!vexClient->mountMode().IsHard()) return false;
   TabletRef tablet;
   {
     const AsUserOf user(*client.vdbConn);
@@ -100,6 +149,11 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
   }
   VexaThreadPool::MoveHandle(this, {vexClient, tablet->fid_.cid});
   return true;
+}
+
+bool VexaDBOpHandle::IsLate(const VexaDBClientHandle& client) const {
+  const int64_t mostMs = int64_t{RpcBinding::timeoutSeconds_} * 1000 * kSoftTries;
+  return !client.vdbConn->vexClient->mountMode().IsHard() && clk::MonoMs() - sentMs_ >= mostMs;
 }
 
 void DestroyResults(std::vector<hb_result_t>* results) {

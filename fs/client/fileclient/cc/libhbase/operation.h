@@ -2,6 +2,8 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -44,6 +46,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // To be called before the callback, which gets the same error.
   void GiveBack(int err) {
     trace_.Leave(err);
+    lookUp_.reset();
     vdbInode_.reset();
     isSent_ = false;
   }
@@ -65,11 +68,15 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // For doWork, which has to call it first after EnqueueForRow. True: the request had waited for
   // the table's container, to look up the row's tablet, and now waits for the tablet's.
   bool GoesToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
+  // Whether the request has waited for as long as one of a soft mount may take. Then it is only
+  // sent if its server answers.
+  bool IsLate(const VexaDBClientHandle& client) const;
   // Gives the request's columns the family ids of the open table.
   virtual int PrepareColumns() = 0;
 
   TableRef vdbInode_;         // only while a request is under way
   fs::AsyncCallTrace trace_;  // only while the request is traced
+  int64_t sentMs_ = 0;        // by the program
 
  private:
   int OpenPath(const VexaDBClientHandle& client, const std::string& path);
@@ -77,7 +84,8 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   std::atomic<bool> isSent_{false};
   bool hasRetried_ = false;
   bool mustFindTablet_ = false;
-  uint64_t schemaVersion_ = 0;  // for which the columns got their ids
+  std::shared_ptr<void> lookUp_;  // see LookUps; released once the request waits for its tablet
+  uint64_t schemaVersion_ = 0;    // for which the columns got their ids
 };
 
 }  // namespace vexa::db
