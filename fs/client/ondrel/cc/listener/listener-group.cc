@@ -87,7 +87,9 @@ void ListenerImpl::AskAgain(const ListenerTopicRef& topic) {
   MutexLock lock(listenerMtx_);
   const auto stream = groupStreams_.find(topic->streamName());
   if (stream == groupStreams_.end()) return;
-  stream->second->topics.at(topic->topicName()).isAsked = false;
+  const auto known = stream->second->topics.find(topic->topicName());
+  if (known == stream->second->topics.end()) return;  // given up meanwhile
+  known->second.isAsked = false;
   SettleSoon(stream->second.get());
 }
 

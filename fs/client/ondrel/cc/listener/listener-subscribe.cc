@@ -79,6 +79,7 @@ void ListenerImpl::RemoveSubscription() {
   for (const ListenerTopicRef& topic : topics) RemovePartitions(topic->feeds_);
   MutexLock lock(listenerMtx_);
   GiveTopicsBack();
+  for (const ListenerTopicRef& topic : topics) topic->isOnUnknownList_ = false;
   pattern_.reset();
   topicSubscriptions_.clear();
   kind_ = Kind::kNone;

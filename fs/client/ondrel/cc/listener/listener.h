@@ -181,7 +181,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void ScheduleRefresher() VEXA_EXCLUDES(listenerMtx_);
   void Refresher() VEXA_EXCLUDES(listenerMtx_);
   void RefreshSoon() VEXA_REQUIRES(listenerMtx_);
-  enum class Which : uint8_t { kAll, kUnknown };
+  // A group's topics are dealt out by its servers; only missing ones are looked up, without a turn.
+  enum class Which : uint8_t { kAll, kUnknown, kMissingInGroup };
   void RefreshTopics(Which which) VEXA_EXCLUDES(listenerMtx_);
   void RefreshTopicsOf(std::string_view streamName, std::span<const ListenerTopicRef> topics);
   int RefreshBatch(const OndrelStreamRef& stream, std::span<const ListenerTopicRef> topics);
