@@ -109,5 +109,21 @@ TEST_F(HangingStreamTest, HoldsUpNoCommits) {
   other_->Heal();
 }
 
+// It could also hang once the consumer has given up its partitions. Then it isn't asked any more.
+TEST_F(HangingStreamTest, Unassigned) {
+  CreateTopic("t");
+  SendAway(1);
+  OndrelTopicFeed near(path_, "t", 0, false), far("/vexa/other/s", name_, 0, false);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeFeeds({&far}, ListenerImpl::REPLACE), 0);
+  Expect(1);
+  ASSERT_EQ(consumer_->UnsubscribeFeeds({&far}), 0);
+  other_->Log();
+  ASSERT_EQ(consumer_->SubscribeFeeds({&near}, ListenerImpl::INCREMENTAL), 0);
+  EXPECT_TRUE(other_->Requests(DBServerProgramId, GetProc).empty());
+  Send("t", 0, 1);
+  Expect(1);
+}
+
 }  // namespace
 }  // namespace vexa::test
