@@ -154,7 +154,8 @@ int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int6
  * When a server's answer is lost, the record is sent again, so the topic may get it twice. */
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                               streams_producer_cb cb, void* cb_ctx);
-/* Without `block`, it gives ENOMEM instead of waiting for memory. */
+/* Without `block`, it gives ENOMEM instead of waiting for memory. Once a partition holds 1 MiB of
+ * unsent records, it waits for the partition's server, with or without `block`. */
 int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_record_t record,
                                   streams_producer_cb cb, void* cb_ctx, bool block);
 /* Returns when the callbacks of all records sent before have run. */
