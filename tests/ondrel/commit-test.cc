@@ -193,26 +193,38 @@ TEST_F(CommitTest, InterruptedPolls) {
   }
 }
 
-// Commits aren't reordered when a server holds one back, and a failed one changes nothing.
+// While a server holds a commit back, the next ones of its partition wait. Then the last of them
+// counts for all. Other partitions aren't held up.
 TEST_F(CommitTest, InOrder) {
   Assign();
-  cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
-  cluster_->Inject({.program = DBServerProgramId,
-                    .procedure = JsonUpdateAndGetProc,
-                    .skip = 2,
-                    .status = EACCES});
+  const int held = cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 60'000});
+  cluster_->Log();
   const auto outcomes = std::make_shared<Outcomes>();
-  std::vector<std::string> expected;
-  for (int64_t i = 1; i <= 6; ++i) {
+  for (int64_t i = 1; i <= 4; ++i) {
     // The program frees its handle right after the call.
     OndrelTopicFeed feed(path_, "t", 0, false);
     ASSERT_EQ(consumer_->CommitFeeds({&feed}, {i}, {}, false, outcomes), 0);
-    expected.push_back((i == 4 ? "13: t/0=" : "0: t/0=") + std::to_string(i));
   }
+  ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, JsonUpdateAndGetProc));
+  ASSERT_EQ(consumer_->CommitFeeds({&feeds_[0], &feeds_[1]}, {5, 5}, {}, false, outcomes), 0);
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[1]}, {6}, {}, true, nullptr), 0);
+  EXPECT_EQ(Stored(1), 6);
+  EXPECT_EQ(outcomes->Told(), Calls{});
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .status = EACCES});
+  cluster_->Heal(held);
+  EXPECT_TRUE(Eventually([&] { return outcomes->Told().size() == 5; }));
+  EXPECT_EQ(outcomes->Told(),
+            (Calls{"0: t/0=1", "13: t/0=2", "13: t/0=3", "13: t/0=4", "13: t/0=5 t/1=5"}));
+  EXPECT_EQ(Stored(0), 1);
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, JsonUpdateAndGetProc).size(), 4U);
+
+  // A caller that waits does so until its own commit has ended.
+  cluster_->Inject({.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 50});
+  ASSERT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {6}, {}, false, outcomes), 0);
   EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {7}, {}, true, nullptr), 0);
   EXPECT_EQ(Stored(0), 7);
-  EXPECT_TRUE(Eventually([&] { return outcomes->Told().size() == 6; }));
-  EXPECT_EQ(outcomes->Told(), expected);
 
   // A partition that is named twice, one that doesn't exist, and an invalid offset.
   OndrelTopicFeed missing(path_, "t", 9, false);
@@ -338,17 +350,27 @@ TEST_F(CommitTest, TheEndCommitsWhatWasRead) {
   EXPECT_EQ(Stored(2), 0);
 }
 
-// A program that assigns its partitions anew reads nothing twice, however slow the last commit is.
+// A program that assigns its partitions anew reads nothing twice, however slow the last commit is,
+// and keeps the program's metadata.
 TEST_F(CommitTest, AssignedAgain) {
   Send("t", 0, 10);
   CommitAtTheEnd();
   Assign();
   Expect(10);
-  cluster_->Inject(
-      {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .times = -1, .holdMs = 50});
+  const int slow = cluster_->Inject({.program = DBServerProgramId,
+                                     .procedure = JsonUpdateAndGetProc,
+                                     .times = -1,
+                                     .holdMs = 600'000});
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[1]}, {0}, {"begin"}, false, nullptr), 0);
   ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0], &feeds_[1]}, kReplace), 0);
   Send("t", 0, 1);
   Expect(1);
+  cluster_->Heal(slow);
+  EXPECT_TRUE(Eventually([&] { return Committed(1) == 0; }));
+  Reopen();
+  std::string metadata;
+  EXPECT_EQ(Committed(1, &metadata), 0);
+  EXPECT_EQ(metadata, "begin");
 }
 
 // The last automatic commit repeats one that is under way, with the program's metadata.
@@ -380,6 +402,7 @@ TEST_F(CommitTest, TheEndWithoutTheRight) {
   cluster_->Log();
   EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
   EXPECT_EQ(cluster_->Requests(DBServerProgramId, JsonUpdateAndGetProc).size(), 1U);
+  cluster_->Heal();
 }
 
 // Callbacks for revoked partitions can still commit, and a callback can close the consumer.

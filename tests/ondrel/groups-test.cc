@@ -550,6 +550,36 @@ TEST_F(GroupTest, BeginsNewTopicsAtTheirBeginning) {
   EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
 }
 
+// While a member looks up missing topics, it goes on changing over. Answers may be out of date.
+TEST_F(GroupTest, TopicsChangeDuringALookup) {
+  config_.SetMetadataMaxAgeMillis(100'000);  // a look every 10 s
+  CreateTopic("t");
+  for (int32_t id = 0; id < 3; ++id) Send("t", id, 1);
+  Member& a = Join("a", {"t", "u", "v"});
+  EXPECT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  const auto looksAgain = [&] {
+    cluster_->Log();
+    return PollUntil([&] { return !cluster_->Requests(DBServerProgramId, GetProc).empty(); });
+  };
+  int slow =
+      cluster_->Inject({.program = DBServerProgramId, .procedure = GetProc, .delayMs = 60'000});
+  ASSERT_TRUE(looksAgain());
+  CreateTopic("u");
+  ASSERT_TRUE(PollUntil([&] { return IsEven(6); }));
+  a.calls->Take();
+  cluster_->Heal(slow);
+  EXPECT_TRUE(looksAgain());
+  EXPECT_EQ(a.calls->Take(), Calls{});
+
+  slow = cluster_->Inject({.program = DBServerProgramId, .procedure = GetProc, .holdMs = 60'000});
+  ASSERT_TRUE(looksAgain());
+  Subscribe(&a, {"t", "w"});
+  CreateTopic("v");
+  EXPECT_TRUE(PollUntil([&] { return IsEven(3); }));
+  cluster_->Heal(slow);
+  EXPECT_TRUE(looksAgain());
+}
+
 // New partitions of a topic are read from the beginning, too, whichever member gets them.
 TEST_F(GroupTest, BeginsNewPartitionsAtTheirBeginning) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;

@@ -33,12 +33,12 @@ class HangingStreamTest : public ConsumerTest {
   void SendAway(int count) {
     std::string stream = "/vexa/other/s";
     path_.swap(stream);
-    Send("away", 0, count);
+    Send(name_, 0, count);
     path_.swap(stream);
   }
   void Join() {
     Open();
-    ASSERT_EQ(consumer_->SubscribeTopics({Topic("t"), "/vexa/other/s:away"}, nullptr), 0);
+    ASSERT_EQ(consumer_->SubscribeTopics({Topic("t"), "/vexa/other/s:" + name_}, nullptr), 0);
   }
 
   static inline LocalCluster* other_ = nullptr;
@@ -79,6 +79,50 @@ TEST_F(HangingStreamTest, HoldsUpNoOther) {
   other_->Heal();
   SendAway(5);
   Expect(5, kLongMs);
+}
+
+// The program commits by itself, each time for both streams.
+TEST_F(HangingStreamTest, HoldsUpNoCommits) {
+  const FastTime fast;
+  config_.groupId_ = "g";
+  config_.autoCommitEnabled_ = false;
+  CreateTopic("t");
+  Join();
+  for (int64_t end = 5; end <= 10; end += 5) {
+    Send("t", 0, 5);
+    SendAway(5);
+    Expect(10, 1'000'000);
+    Hang(DBServerProgramId, JsonUpdateAndGetProc);
+    EXPECT_EQ(consumer_->CommitAll(false, nullptr), 0);
+    EXPECT_TRUE(Eventually([&] {
+      OndrelTopicFeed feed(path_, "t", 0, false);
+      int64_t offset = 0;
+      return consumer_->QueryCommitted(&feed, &offset, nullptr) == 0 && offset == end;
+    }));
+  }
+  // Others get the healthy topic at once.
+  EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(50), 0);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  Send("t", 0, 5);
+  Expect(5, 1'000'000);
+  other_->Heal();
+}
+
+// It could also hang once the consumer has given up its partitions. Then it isn't asked any more.
+TEST_F(HangingStreamTest, Unassigned) {
+  CreateTopic("t");
+  SendAway(1);
+  OndrelTopicFeed near(path_, "t", 0, false), far("/vexa/other/s", name_, 0, false);
+  Open();
+  ASSERT_EQ(consumer_->SubscribeFeeds({&far}, ListenerImpl::REPLACE), 0);
+  Expect(1);
+  ASSERT_EQ(consumer_->UnsubscribeFeeds({&far}), 0);
+  other_->Log();
+  ASSERT_EQ(consumer_->SubscribeFeeds({&near}, ListenerImpl::INCREMENTAL), 0);
+  EXPECT_TRUE(other_->Requests(DBServerProgramId, GetProc).empty());
+  Send("t", 0, 1);
+  Expect(1);
 }
 
 }  // namespace

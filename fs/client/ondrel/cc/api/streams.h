@@ -154,7 +154,8 @@ int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int6
  * When a server's answer is lost, the record is sent again, so the topic may get it twice. */
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                               streams_producer_cb cb, void* cb_ctx);
-/* Without `block`, it gives ENOMEM instead of waiting for memory. */
+/* Without `block`, it gives ENOMEM instead of waiting for memory. Once a partition holds 1 MiB of
+ * unsent records, it waits for the partition's server, with or without `block`. */
 int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_record_t record,
                                   streams_producer_cb cb, void* cb_ctx, bool block);
 /* Returns when the callbacks of all records sent before have run. */
@@ -250,9 +251,11 @@ int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
 int32_t streams_consumer_wakeup(streams_consumer_t consumer);
 
 /* `cursors` are the offsets of the next messages to read. Commits of a partition take effect in the
- * order of the calls. An asynchronous commit that is accepted calls back once; `commit_cb` may be
- * null only in streams_consumer_commit_all_async. EPERM means that a partition has gone to another
- * member of the group, which starts at an earlier commit; the other partitions are committed. */
+ * order of the calls. While one is under way, only the last of the next ones is stored, and its
+ * result counts for all of them. An asynchronous commit that is accepted calls back once; callbacks
+ * for different sets of partitions may overtake each other. `commit_cb` may be null only in
+ * streams_consumer_commit_all_async. EPERM means that a partition has gone to another member of the
+ * group, which starts at an earlier commit; the other partitions are committed. */
 int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tps, const int64_t* cursors,
                                      uint32_t tps_size);

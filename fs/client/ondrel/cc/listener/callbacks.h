@@ -43,7 +43,7 @@ class ListenerCommitCallback {
  public:
   virtual ~ListenerCommitCallback() = default;
   // Called once for each commit. For commits that the program doesn't wait for, calls come one at a
-  // time, and for each partition in the order of the commits.
+  // time, and for the same set of partitions in the order of the commits.
   virtual void OnCommitCompletion(const CommittedOffsets& committed, int err) = 0;
 };
 

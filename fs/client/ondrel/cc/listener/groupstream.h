@@ -71,8 +71,6 @@ struct GroupStream : std::enable_shared_from_this<GroupStream> {
   std::map<std::string_view, GroupTopic> topics;  // by the topics' own names, which `topic` owns
   std::set<std::string> left;  // topics that the server doesn't know yet to be unwanted
   bool wantsAll = false;       // the server has to tell about all topics again
-  // Commits under way for partitions that the consumer gives back. The server is told after them.
-  size_t numLastCommits = 0;
 
   OndrelStreamRef stream;     // as it was at the server's last answer
   HeartbeatTargetRef target;  // null: not known yet

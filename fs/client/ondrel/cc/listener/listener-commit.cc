@@ -17,19 +17,13 @@ namespace vexa::fs {
 
 // What a commit does with one partition.
 struct ListenerImpl::CommitPart {
-  // It hasn't been tried, or failed for another reason than that the partition has another reader
-  // or is gone, or that the user lacks the right.
-  bool IsWorthATry() const { return feed && err && !IsRefused(err) && !IsStreamGone(err); }
-
-  const Commit* commit;
-  FeedBufferRef feed;  // null: the same commit names the partition again later, and that counts
+  FeedBufferRef feed;
   NewCursor cursor;
-  int err = EAGAIN;     // not tried yet
-  CommitRef next = {};  // the next commit of the partition, which waits for this one
+  CommitRef commit = {};  // until this part has ended
+  int err = EAGAIN;       // not tried yet
 };
 
 // One call. It has copies of all that it needs, and goes on when its partitions are taken away.
-// Before it runs, it waits for earlier commits of the same partitions.
 struct ListenerImpl::Commit {
   Commit(bool s, std::shared_ptr<ListenerCommitCallback> cb) : isSync(s), callback(std::move(cb)) {}
 
@@ -39,15 +33,15 @@ struct ListenerImpl::Commit {
     if (callback) callback->OnCommitCompletion(committed, err);
   }
 
-  const bool isSync;  // the calling thread runs it; else a job does
+  const bool isSync;  // its caller waits
   const std::shared_ptr<ListenerCommitCallback> callback;
   CommittedOffsets committed = {};  // for the callback
   std::vector<TopicFeedRef> feeds = {};
   std::vector<CommitPart> parts = {};
-  size_t numBefore = 0;  // earlier commits it waits for; guarded by the consumer's lock
+  CommitParts forCaller = {};  // parts that the calling thread stores; jobs store the others
   bool isAccepted = false;
   int mostTries = 1;
-  std::shared_ptr<GroupStream> givenBackTo = {};  // hears from the consumer after this commit
+  size_t numOpen = 0;  // parts that haven't ended; guarded by the consumer's lock, and so is `err`
   int err = 0;
 };
 
@@ -64,7 +58,7 @@ void ListenerImpl::Commit::Add(FeedBuffer* feed, int64_t offset, const std::stri
                    .assignSeqNum = isAssigned ? feed->parentTopic_->updateSeqNum_ : 0,
                    .isAssigned = isAssigned};
   if (metadata) cursor.metadata = *metadata;
-  parts.push_back({this, feed->shared_from_this(), std::move(cursor)});
+  parts.push_back({feed->shared_from_this(), std::move(cursor)});
 }
 
 // The program may release its handles before the commit ends. The copies have the names as it gave
@@ -136,8 +130,8 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   int64_t offset;
   if (!feed->GetNextSeqNum(&offset)) return;
   // A commit under way may change it.
-  const auto last = lastCommits_.find(feed->feedInfo_.get());
-  const NewCursor* const before = last == lastCommits_.end() ? nullptr : &last->second->cursor;
+  const CommitPart* const last = LastCommit(*feed->feedInfo_);
+  const NewCursor* const before = last ? &last->cursor : nullptr;
   if (offset == feed->commitOff_ && !before) return;
   if (!config_.groupId_.empty()) {
     if (feed->snapshotFeed_) return;
@@ -157,85 +151,120 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
 // A program may assign a partition anew while its last commit is under way. Servers would still
 // tell an earlier position. (The topics of groups only come back after their commits.)
 void ListenerImpl::GoOnAfterCommit(FeedBuffer* feed) {
-  const auto last = lastCommits_.find(feed->feedInfo_.get());
-  if (kind_ != Kind::kFeeds || last == lastCommits_.end()) return;
-  const CommitPart& before = *last->second;
-  if (before.feed->topicUniq_ != feed->topicUniq_) return;  // of a deleted topic
-  feed->startOff_ = before.cursor.offset;
+  const CommitPart* const last = LastCommit(*feed->feedInfo_);
+  if (kind_ != Kind::kFeeds || !last) return;
+  if (last->feed->topicUniq_ != feed->topicUniq_) return;  // of a deleted topic
+  feed->startOff_ = last->cursor.offset;
   feed->startOffsetValid_ = true;
 }
 
 // ---- Commits of the same partition run one after the other
 
+const ListenerImpl::CommitPart* ListenerImpl::LastCommit(const OndrelTopicFeed& feed) const {
+  const auto open = openCommits_.find(&feed);
+  if (open == openCommits_.end()) return nullptr;
+  const auto& [key, underWay, waiting] = open->second;
+  return waiting.empty() ? underWay.back() : waiting.back();
+}
+
+// Other members of the group may have the stream's partitions only after that.
+bool ListenerImpl::HasLastCommits(const GroupStream& stream) const {
+  for (const auto& [feed, open] : openCommits_) {
+    if (feed->streamName() == stream.name && !FindFeed(*feed)) return true;
+  }
+  return false;
+}
+
 void ListenerImpl::Accept(const CommitRef& commit) {
   commit->isAccepted = true;
+  commit->numOpen = commit->parts.size();
   ++numCommits_;
+  CommitParts first;
   for (CommitPart& part : commit->parts) {
-    const OndrelTopicFeed* const key = part.feed->feedInfo_.get();
-    const auto last = lastCommits_.find(key);
-    if (last != lastCommits_.end()) {
-      CommitPart* const before = last->second;
-      lastCommits_.erase(last);  // its key is owned by that commit
-      if (before->commit == commit.get()) {
-        before->feed.reset();
-      } else {
-        before->next = commit;
-        ++commit->numBefore;
-      }
-    }
-    lastCommits_.emplace(key, &part);
+    part.commit = commit;
+    const TopicFeedRef& feed = part.feed->feedInfo_;
+    OpenCommits& open = openCommits_.try_emplace(feed.get(), OpenCommits{feed}).first->second;
+    const bool isFirst = open.underWay.empty();
+    (isFirst ? open.underWay : open.waiting).push_back(&part);
+    if (isFirst) first.push_back(&part);
   }
-  if (commit->numBefore == 0) StartCommit(commit);
+  StartCommits(first, commit->isSync ? &commit->forCaller : nullptr);
+  if (commit->parts.empty()) EndCommit(commit);
 }
 
-void ListenerImpl::StartCommit(const CommitRef& commit) {
+// Each stream has a job of its own, as the servers of another one may hang. A caller that waits
+// does the first one's.
+void ListenerImpl::StartCommits(const CommitParts& parts, CommitParts* forCaller) {
+  std::map<std::string_view, CommitParts> streams;
+  for (CommitPart* const part : parts) {
+    streams[part->feed->feedInfo_->streamName()].push_back(part);
+  }
+  for (auto& [name, own] : streams) {
+    if (forCaller && forCaller->empty()) {
+      *forCaller = std::move(own);
+    } else {
+      AsyncTaskExecutor::Run(
+          [self = shared_from_this(), own = std::move(own)] { self->StoreCommits(own); });
+    }
+  }
+}
+
+void ListenerImpl::StoreCommits(CommitParts parts) {
+  constexpr int64_t kPauseMs = 1000;
+  int tries = 0;
+  // Not if the partition has another reader or is gone, or the user lacks the right.
+  const auto isWorthATry = [&](const CommitPart* part) {
+    return tries < part->commit->mostTries && part->err && !IsRefused(part->err) &&
+           !IsStreamGone(part->err);
+  };
+  for (;; clk::SleepMs(kPauseMs)) {
+    AllAtOnce(&parts, [&](CommitPart* part) {
+      if (!isWorthATry(part)) return;
+      const FeedBuffer& feed = *part->feed;
+      part->err =
+          PutCursor(*feed.sinfo_, *feed.feedInfo_, feed.topicUniq_, config_.groupId_, part->cursor);
+      CloseStream(feed.sinfo_, part->err);
+    });
+    ++tries;
+    if (std::ranges::none_of(parts, isWorthATry)) break;
+  }
+  CommitParts next;
+  MutexLock lock(listenerMtx_);
+  for (const CommitPart* const stored : parts) {
+    const int err = stored->err;
+    // A seek or a new assignment may have replaced the partition's buffer.
+    FeedBuffer* const feed = FindFeed(*stored->feed->feedInfo_);
+    if (err == 0 && feed && feed->topicUniq_ == stored->feed->topicUniq_) {
+      feed->commitOff_ = stored->cursor.offset;
+      feed->commitMetadata_ = stored->cursor.metadata.value_or("");
+    }
+    const auto open = openCommits_.find(stored->feed->feedInfo_.get());
+    auto& [key, underWay, waiting] = open->second;
+    const CommitParts ended = std::exchange(underWay, std::exchange(waiting, {}));
+    if (underWay.empty()) {
+      openCommits_.erase(open);
+    } else {
+      next.push_back(underWay.back());
+    }
+    for (CommitPart* const part : ended) {
+      const CommitRef commit = std::move(part->commit);
+      if (commit->err == 0) commit->err = err;
+      if (--commit->numOpen == 0) EndCommit(commit);
+    }
+  }
+  StartCommits(next, nullptr);
+  commitCv_.NotifyAll();
+}
+
+void ListenerImpl::EndCommit(const CommitRef& commit) {
   if (commit->isSync) {
-    commitCv_.NotifyAll();
+    --numCommits_;
     return;
   }
-  AsyncTaskExecutor::Run([self = shared_from_this(), commit] {
-    self->RunCommit(commit);
-    self->RunCommitCallbacks();
-  });
-}
-
-void ListenerImpl::RunCommit(const CommitRef& commit) {
-  constexpr int64_t kPauseMs = 1000;
-  for (int i = 1;; ++i) {
-    AllAtOnce(&commit->parts, [&](CommitPart& part) {
-      if (!part.IsWorthATry()) return;
-      const FeedBuffer& feed = *part.feed;
-      part.err =
-          PutCursor(*feed.sinfo_, *feed.feedInfo_, feed.topicUniq_, config_.groupId_, part.cursor);
-      CloseStream(feed.sinfo_, part.err);
-    });
-    if (i == commit->mostTries || std::ranges::none_of(commit->parts, &CommitPart::IsWorthATry)) {
-      break;
-    }
-    clk::SleepMs(kPauseMs);
+  if (endedCommits_.empty()) {
+    AsyncTaskExecutor::Run([self = shared_from_this()] { self->RunCommitCallbacks(); });
   }
-  MutexLock lock(listenerMtx_);
-  for (CommitPart& part : commit->parts) {
-    if (!part.feed) continue;
-    if (part.err == 0) {
-      part.feed->commitOff_ = part.cursor.offset;
-      part.feed->commitMetadata_ = part.cursor.metadata.value_or("");
-    } else if (commit->err == 0) {
-      commit->err = part.err;
-    }
-    const CommitRef next = std::move(part.next);
-    if (!next) {
-      lastCommits_.erase(part.feed->feedInfo_.get());
-    } else if (--next->numBefore == 0) {
-      StartCommit(next);
-    }
-  }
-  if (commit->givenBackTo && --commit->givenBackTo->numLastCommits == 0) commitCv_.NotifyAll();
-  if (!commit->isSync) {
-    endedCommits_.push_back(commit);
-  } else if (--numCommits_ == 0) {
-    commitCv_.NotifyAll();
-  }
+  endedCommits_.push_back(commit);
 }
 
 // Runs the callbacks of commits that no caller waits for.
@@ -262,11 +291,9 @@ int32_t ListenerImpl::Finish(const CommitRef& commit) {
     commit->committed.isRefused = true;
     commit->err = EINVAL;
   } else if (commit->isSync) {
-    {
-      MutexLock lock(listenerMtx_);
-      while (commit->numBefore > 0) commitCv_.Wait(listenerMtx_);
-    }
-    RunCommit(commit);
+    StoreCommits(std::move(commit->forCaller));
+    MutexLock lock(listenerMtx_);
+    while (commit->numOpen > 0) commitCv_.Wait(listenerMtx_);
   } else {
     return 0;
   }
@@ -284,7 +311,7 @@ bool ListenerImpl::CommitEachStream(const std::vector<TopicFeedRef>& feeds, bool
   for (const TopicFeedRef& info : feeds) {
     FeedBuffer* const feed = FindFeed(*info);
     // While a commit is under way, only the last one queues up behind it.
-    if (!feed || (!isLast && lastCommits_.contains(info.get()))) continue;
+    if (!feed || (!isLast && openCommits_.contains(info.get()))) continue;
     CommitRef& commit = commits[info->streamName()];
     if (!commit) commit = std::make_shared<Commit>(false, autoCommitCb_);
     AddPosition(commit.get(), feed);
@@ -293,14 +320,7 @@ bool ListenerImpl::CommitEachStream(const std::vector<TopicFeedRef>& feeds, bool
     return entry.second->parts.empty() && entry.second->feeds.empty();
   });
   for (const auto& [name, commit] : commits) {
-    if (isLast) {
-      commit->mostTries = kMostTries;
-      const auto stream = groupStreams_.find(name);
-      if (stream != groupStreams_.end()) {
-        commit->givenBackTo = stream->second;
-        ++stream->second->numLastCommits;
-      }
-    }
+    if (isLast) commit->mostTries = kMostTries;
     Accept(commit);
   }
   return !commits.empty();
@@ -339,17 +359,18 @@ bool ListenerImpl::CommitLast(const std::vector<TopicFeedRef>& feeds) {
   return config_.autoCommitEnabled_ && CommitEachStream(feeds, true);
 }
 
-// Called when polls have ended. With automatic commits, the partitions of each stream go back to
-// its group once their last commit has ended.
+// Called when polls have ended. The partitions of each stream go back to its group once their
+// commits have ended.
 void ListenerImpl::EndCommits() {
-  MutexLock lock(listenerMtx_);
-  refusesCommits_ = true;
-  if (config_.autoCommitEnabled_) {
-    if (!CommitLast(Feeds())) Accept(std::make_shared<Commit>(false, autoCommitCb_));
-    lock.Unlock();
-    RemoveSubscription();
-    lock.Lock();
+  {
+    MutexLock lock(listenerMtx_);
+    refusesCommits_ = true;
+    if (config_.autoCommitEnabled_ && !CommitLast(Feeds())) {
+      Accept(std::make_shared<Commit>(false, autoCommitCb_));
+    }
   }
+  RemoveSubscription();
+  MutexLock lock(listenerMtx_);
   while (numCommits_ > 0) commitCv_.Wait(listenerMtx_);
 }
 

@@ -87,7 +87,9 @@ void ListenerImpl::AskAgain(const ListenerTopicRef& topic) {
   MutexLock lock(listenerMtx_);
   const auto stream = groupStreams_.find(topic->streamName());
   if (stream == groupStreams_.end()) return;
-  stream->second->topics.at(topic->topicName()).isAsked = false;
+  const auto known = stream->second->topics.find(topic->topicName());
+  if (known == stream->second->topics.end()) return;  // given up meanwhile
+  known->second.isAsked = false;
   SettleSoon(stream->second.get());
 }
 
@@ -180,7 +182,7 @@ int ListenerImpl::TellWhatWasLeft(GroupStream* stream) {
   SubscriptionRequest request;
   {
     MutexLock lock(listenerMtx_);
-    while (!stream->left.empty() && stream->numLastCommits > 0) commitCv_.Wait(listenerMtx_);
+    while (!stream->left.empty() && HasLastCommits(*stream)) commitCv_.Wait(listenerMtx_);
     if (stream->left.empty()) return 0;
     Introduce(&request);
     for (const std::string& topic : stream->left) {
@@ -302,7 +304,7 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
   SubscriptionUpdateAck ack;
   {
     MutexLock lock(listenerMtx_);
-    while (stream->numLastCommits > 0) commitCv_.Wait(listenerMtx_);
+    while (HasLastCommits(*stream)) commitCv_.Wait(listenerMtx_);
     ack.set_listenerid(listenerId_);
     for (auto& [name, topic] : stream->topics) {
       if (!std::exchange(topic.owesAck, false)) continue;

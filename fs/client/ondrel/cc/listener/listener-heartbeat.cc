@@ -73,7 +73,7 @@ void ListenerImpl::BeatForTopics(const HeartbeatTargetRef& target) {
     request.set_listenerid(listenerId_);
     for (const auto& [name, stream] : groupStreams_) {
       // Until the last commits have ended, nobody else may get the partitions.
-      const bool isNeeded = !stream->topics.empty() || stream->numLastCommits > 0;
+      const bool isNeeded = !stream->topics.empty() || HasLastCommits(*stream);
       if (stream->target != target || !isNeeded) continue;
       covered.push_back({stream, stream->asks});
       stream->tablet.CopyTo(request.add_streamfids());

@@ -24,6 +24,7 @@ void ListenerImpl::ScheduleRefresher() {
 }
 
 void ListenerImpl::Refresher() {
+  RefreshTopics(Which::kMissingInGroup);
   {
     const SubscriptionTurn turn(this);
     if (turn.err()) return;
@@ -70,7 +71,8 @@ void ListenerImpl::RefreshTopics(Which which) {
     }
     for (const auto& [name, topic] : topicSubscriptions_) {
       const bool isInGroup = topic->type() == LG_TOPIC_SUBSCRIPTION;
-      if (which == Which::kAll ? !isInGroup : topic->isOnUnknownList_) topics.push_back(topic);
+      if (isInGroup != (which == Which::kMissingInGroup)) continue;
+      if (which == Which::kAll || topic->isOnUnknownList_) topics.push_back(topic);
     }
   }
   std::sort(topics.begin(), topics.end(), [](const auto& a, const auto& b) {
@@ -142,6 +144,8 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
   {
     MutexLock lock(listenerMtx_);
     wasUnknown = topic->isOnUnknownList_;
+    // Without a turn, a missing topic may have been found or given up meanwhile.
+    if (!wasUnknown && turnOwner_ != std::this_thread::get_id()) return;
     if (!isGone && !isRefused) {
       topic->isOnUnknownList_ = topic->topicUniq_ == 0;
       RefreshSoon();

@@ -79,6 +79,7 @@ void ListenerImpl::RemoveSubscription() {
   for (const ListenerTopicRef& topic : topics) RemovePartitions(topic->feeds_);
   MutexLock lock(listenerMtx_);
   GiveTopicsBack();
+  for (const ListenerTopicRef& topic : topics) topic->isOnUnknownList_ = false;
   pattern_.reset();
   topicSubscriptions_.clear();
   kind_ = Kind::kNone;
@@ -221,13 +222,16 @@ int32_t ListenerImpl::UnsubscribeFeeds(const TopicFeeds& feeds) {
       feed->Normalize(clusterPath());
       const auto it = topicSubscriptions_.find(feed->topicFullName());
       if (it == topicSubscriptions_.end()) continue;
-      ListenerTopicEntry& topic = *it->second;
-      std::erase(topic.explicitFeeds_, feed->topicFeedID());
-      const auto known = std::find_if(topic.feeds_.begin(), topic.feeds_.end(),
+      const ListenerTopicRef topic = it->second;
+      // Without partitions, its stream needn't be asked any more.
+      if (std::erase(topic->explicitFeeds_, feed->topicFeedID()) && topic->explicitFeeds_.empty()) {
+        topicSubscriptions_.erase(it);
+      }
+      const auto known = std::find_if(topic->feeds_.begin(), topic->feeds_.end(),
                                       [&](const TopicFeedRef& f) { return f->equals(*feed); });
-      if (known == topic.feeds_.end()) continue;
+      if (known == topic->feeds_.end()) continue;
       gone.push_back(std::move(*known));
-      topic.feeds_.erase(known);
+      topic->feeds_.erase(known);
     }
   }
   if (!gone.empty()) UnsubscribePartitions(gone);

@@ -85,7 +85,6 @@ void ListenerImpl::Shut(bool isRevoked) {
     const SubscriptionTurn turn(this, SubscriptionTurn::kToClose);
     if (!isRevoked) RevokeSubscription();
     EndCommits();
-    RemoveSubscription();
     LeaveGroup();
     std::shared_ptr<ListenerRebalanceCallback> callback;  // these are released after the lock
     TopicWatchRef listWatch, patternWatch;

@@ -181,7 +181,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void ScheduleRefresher() VEXA_EXCLUDES(listenerMtx_);
   void Refresher() VEXA_EXCLUDES(listenerMtx_);
   void RefreshSoon() VEXA_REQUIRES(listenerMtx_);
-  enum class Which : uint8_t { kAll, kUnknown };
+  // A group's topics are dealt out by its servers; only missing ones are looked up, without a turn.
+  enum class Which : uint8_t { kAll, kUnknown, kMissingInGroup };
   void RefreshTopics(Which which) VEXA_EXCLUDES(listenerMtx_);
   void RefreshTopicsOf(std::string_view streamName, std::span<const ListenerTopicRef> topics);
   int RefreshBatch(const OndrelStreamRef& stream, std::span<const ListenerTopicRef> topics);
@@ -292,12 +293,23 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   struct Commit;
   struct CommitPart;
   using CommitRef = std::shared_ptr<Commit>;
+  using CommitParts = std::vector<CommitPart*>;
+  // The commits of a partition that haven't ended, in the order of the calls. One position is under
+  // way. Of those that wait, only the last will be stored, and its result counts for all of them.
+  struct OpenCommits {
+    TopicFeedRef feed;
+    CommitParts underWay = {}, waiting = {};
+  };
   void AddAll(Commit* commit) VEXA_REQUIRES(listenerMtx_);
   void AddPosition(Commit* commit, FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void GoOnAfterCommit(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
+  const CommitPart* LastCommit(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
+  // Whether partitions that the consumer has given up still have commits.
+  bool HasLastCommits(const GroupStream& stream) const VEXA_REQUIRES(listenerMtx_);
   void Accept(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
-  void StartCommit(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
-  void RunCommit(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
+  void StartCommits(const CommitParts& parts, CommitParts* forCaller) VEXA_REQUIRES(listenerMtx_);
+  void StoreCommits(CommitParts parts) VEXA_EXCLUDES(listenerMtx_);
+  void EndCommit(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
   void RunCommitCallbacks() VEXA_EXCLUDES(listenerMtx_);
   // Returns what the caller of a commit gets.
   int32_t Finish(const CommitRef& commit) VEXA_EXCLUDES(listenerMtx_);
@@ -397,12 +409,11 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   uint64_t groupGenerationID_ VEXA_GUARDED_BY(listenerMtx_) = 0;
 
   // Commits.
-  CondVar commitCv_;  // signalled when a commit has ended, or may begin
+  CondVar commitCv_;  // signalled when commits have ended
   bool refusesCommits_ VEXA_GUARDED_BY(listenerMtx_) = false;
   size_t numCommits_ VEXA_GUARDED_BY(listenerMtx_) = 0;  // accepted, callbacks not finished
-  // The latest commit of each partition that has any.
-  std::unordered_map<const OndrelTopicFeed*, CommitPart*, TopicFeedHash, TopicFeedEqual>
-      lastCommits_ VEXA_GUARDED_BY(listenerMtx_);
+  std::unordered_map<const OndrelTopicFeed*, OpenCommits, TopicFeedHash, TopicFeedEqual>
+      openCommits_ VEXA_GUARDED_BY(listenerMtx_);
   std::deque<CommitRef> endedCommits_ VEXA_GUARDED_BY(listenerMtx_);  // their callbacks have to run
   std::thread::id commitCallbackOwner_ VEXA_GUARDED_BY(listenerMtx_);
 };
