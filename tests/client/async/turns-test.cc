@@ -27,7 +27,8 @@ struct Load {
   int quickPerSec, slowPerSec;
   int longestMs;  // for which a quick job may wait
   int threads;
-  int slowJobs = 0;  // the first ones; others wait in their containers
+  int slowJobs = 0;             // the first ones; others wait in their containers
+  bool isOneContainer = false;  // has all quick jobs
 };
 
 struct Job {
@@ -55,6 +56,7 @@ class Simulation {
       Job& job = jobs_[i];
       job.link.arg = &job;
       job.lane = {nullptr, server, static_cast<uint32_t>(container + 1)};
+      if (load.isOneContainer && !isSlow) job.lane.cid = 1;
       job.us = isSlow ? load.slowUs : kQuickUs;
       job.sinceUs = isSlow ? 0 : load.lateMs * 1000;
     }
@@ -125,16 +127,19 @@ class Simulation {
 
 TEST(Turns, NoServerTakesThoseOfOthers) {
   const Load loads[] = {
-      {"all are quick", 12, 1000, 0, 0, 0, 0, 1000, 99'000, 0, 40, 100},
-      {"many servers", 1000, 5000, 0, 0, 0, 0, 5000, 99'000, 0, 100, 600},
+      {"all are quick", 12, 1000, 0, 0, 0, 0, 1000, 99'000, 0, 40, 250},
+      {"many servers", 1000, 5000, 0, 0, 0, 0, 5000, 99'000, 0, 100, 1100},
       {"a tenth takes 40 ms", 200, 1000, 40'000, 20, 0, 0, 1000, 95'000, 1500, 20, 500},
-      {"most take 40 ms", 200, 1000, 40'000, 199, 0, 0, 1000, 1000, 6000, 60, 600},
+      {"most take 40 ms", 200, 1000, 40'000, 199, 0, 0, 1000, 2000, 12'000, 60, 1000},
+      {"twelve take 5 ms", 12, 240, 5000, 12, 0, 0, 240, 0, 35'000, 0, 250},
+      {"eight of nine take 40 ms", 9, 360, 40'000, 8, 0, 0, 360, 80'000, 3000, 20, 250},
       {"one takes 5 ms", 1, 200, 5000, 1, 0, 0, 200, 0, 3000, 0, 32},
       {"one takes 40 ms", 1, 5000, 40'000, 1, 0, 0, 5000, 0, 800, 0, 80},
       {"one takes 300 ms", 1, 200, 300'000, 1, 0, 0, 200, 0, 550, 0, 200},
       {"one takes 2 s", 1, 5000, 2'000'000, 1, 0, 0, 5000, 0, 35, 0, 300},
       {"one is silent", 2, 5000, kHangs, 1, 0, 0, 5000, 85'000, 0, 100, 100},
       {"half of the servers are silent", 200, 5000, kHangs, 100, 0, 0, 5000, 90'000, 0, 200, 1300},
+      {"one is busy, 17 hang", 18, 1800, kHangs, 17, 0, 1000, 1800, 65'000, 0, 20, 1100, 0, true},
       {"200 containers hang before others", 1, 220, kHangs, 0, 200, 2000, 220, 5000, 0, 3000, 220},
       {"half of the containers hang", 1, 1000, kHangs, 0, 500, 0, 1000, 75'000, 0, 900, 550},
       {"one job hangs", 1, 40, kHangs, 0, 0, 0, 320, 80'000, 0, 100, 40, 1},

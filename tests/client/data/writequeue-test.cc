@@ -150,7 +150,7 @@ using WriteQueueLanes = test::ClientTest;
 // However many containers it has, and however many buffers wait for them.
 TEST_F(WriteQueueLanes, AnAbsentServerKeepsFewThreads) {
   constexpr uint32_t kFirst = 900'000, kContainers = 500, kBuffers = 4;
-  constexpr int kMostFlushes = 64;
+  constexpr int kMostFlushes = 64 + 20;  // another one begins each second
   Server server;
   server.add_ips()->set_host(0x7F000001);
   for (uint32_t i = 0; i < kContainers + 10; ++i) {

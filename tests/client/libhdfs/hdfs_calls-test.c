@@ -176,7 +176,7 @@ static void Settings(void) {
   EXPECT(hdfsSetRpcTimeout(300) == 0);
   EXPECT_ERROR(EINVAL, hdfsSetThreads(0));
   const int before = hdfsSetThreads(5);
-  EXPECT(before >= 0 && hdfsSetThreads(before ? before : 8) == 5);
+  EXPECT(before >= 0 && hdfsSetThreads(before ? before : 16) == 5);
   EXPECT(hdfsSetTicketAndKeyFile("/nowhere") > 0);
   EXPECT(hdfsSetTicketAndKeyFile(NULL) == EINVAL);
 }

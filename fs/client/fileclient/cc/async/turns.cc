@@ -8,8 +8,8 @@ namespace {
 
 constexpr int kFew = 64;  // that many at a server may hang, and begin after each one that ends
 constexpr int kMany = 256;
-constexpr int kMostThatHang = 1024;  // of all servers; beyond that, each may have one
-constexpr int kShared = 32;          // see rule 3
+constexpr int kMostThatHang = 1024;          // of all servers; beyond that, each may have its share
+constexpr int kShared = 32, kMostNew = 512;  // see rule 3
 constexpr uint32_t kSharedTicks = 4;
 constexpr uint32_t kSingleTicks = 10;  // for so long, a single job at a time keeps the order
 
@@ -65,7 +65,7 @@ void Turns::End(const Place& place) {
   --server->running;
   --numRunning_;
   if (place.tick == server->tick && server->counting > 0) --server->counting;
-  if (place.tick / kSharedTicks == tick_ / kSharedTicks) --counting_;
+  if (place.tick / kSharedTicks == tick_ / kSharedTicks) --numNew_;
   server->allowed = server->running < kMostThatHang ? kFew : 1;
   Leave(place.lane);
   Line(server);
@@ -88,19 +88,24 @@ bool Turns::Move(Place* place, const LaneKey& key) {
 
 // ---- Turns
 
+int Turns::ShareOf(int jobs, int most) const {
+  return std::clamp(jobs / static_cast<int>(servers_.size()), 1, most);
+}
+
 bool Turns::IsCrowded(const Server& server) const {
-  const int few = server.isNone ? kMany : numRunning_ < kMostThatHang ? kFew : 1;
-  return server.running >= few;
+  if (server.isNone) return server.running >= kMany;
+  return server.running >= (numRunning_ < kMostThatHang ? kFew : ShareOf(kMostThatHang, kFew));
 }
 
 GlobalDispatchWA* Turns::Next(Place* place) {
-  while (counting_ < kMany) {
+  while (numNew_ < kMostNew) {
     Server* const server = line_.PopFront();
     if (!server) break;
     const bool isCrowded = IsCrowded(*server);
     if (isCrowded && server->allowed <= 0) continue;
-    const int most = counting_ < kShared ? limits_.ofServer : 1;
-    if (server->counting >= most) continue;
+    const int ofServer = limits_.ofServer;
+    const bool isShort = numNew_ >= kShared && server->running >= ShareOf(kMany, ofServer);
+    if (server->counting >= (isShort ? 1 : ofServer)) continue;
     server->takesLast = server->running >= kFew / 2 && !server->takesLast;
     Lane* lane = server->idle.Front();
     Lane* const busy = isCrowded ? nullptr : server->busy.Front();
@@ -120,7 +125,7 @@ GlobalDispatchWA* Turns::Next(Place* place) {
     ++numRunning_;
     ++server->counting;
     server->tick = tick_;
-    ++counting_;
+    ++numNew_;
     --server->allowed;
     Line(lane);
     Line(server);
@@ -131,7 +136,7 @@ GlobalDispatchWA* Turns::Next(Place* place) {
 }
 
 void Turns::Tick() {
-  if (++tick_ % kSharedTicks == 0) counting_ = 0;
+  if (++tick_ % kSharedTicks == 0) numNew_ = 0;
   for (auto& [key, server] : servers_) {
     if (limits_.ofServer > 1 || tick_ - server.tick >= kSingleTicks) server.counting = 0;
     Line(&server);

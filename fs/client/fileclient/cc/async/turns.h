@@ -2,16 +2,21 @@
 //
 //  1. At each server, LaneLimits::ofServer jobs may run. Every 10 ms, those that still run cease
 //     to count: so a server that takes longer gets more threads, and a quick one doesn't.
-//  2. A server where 64 jobs run may be silent. There, only containers without a running job begin
-//     one: up to 64 after each job that ends, or from 1,024 on a single one. While none ends, one
-//     begins each second, and from 256 on every ten, because another server may have taken its
-//     container over, and only a request finds out.
-//  3. When processors are short, all servers look slow. So while 32 jobs run that have begun within
-//     40 ms, a server gets another one only if none counts there by rule 1. From 256 on, none
-//     begins.
+//  2. A server where 64 jobs run may be silent, and while 1,024 run at all servers together, so may
+//     one that has its share of them. There, only containers without a running job begin one: up to
+//     64 after each job that ends, or a single one if 1,024 run there. While none ends, one begins
+//     each second, or every ten if 256 run there or 1,024 in all, because another server may have
+//     taken its container over, and only a request finds out.
+//  3. When processors are short, all servers look slow. So while 32 new jobs run, a server where
+//     ofServer jobs run, or its share of 256, gets another one only if none counts there by rule 1.
+//     While 512 new ones run, none begins. Time is cut into pieces of 40 ms, and a job is new in
+//     the piece in which it began.
 //
-// Within these limits servers take turns, and so do the containers of each. One that has a running
-// job waits for its turn four times as long.
+// A server's share is what each would get if all that have jobs got the same, but at least one.
+//
+// Within these limits servers take turns, and so do the containers of each. At a server where 32
+// jobs run, every second turn goes to the container that came last: all before it may hang. A
+// container that has a running job comes next once it has waited four times as long as the others.
 #pragma once
 
 #include <compare>
@@ -64,7 +69,7 @@ class Turns {
   // To be called after kTickMs while NeedsTick, and each second while jobs wait.
   void Tick();
   void Second();
-  bool NeedsTick() const { return numWaiting_ > 0 && (counting_ > 0 || limits_.ofServer == 1); }
+  bool NeedsTick() const { return numWaiting_ > 0 && (numNew_ > 0 || limits_.ofServer == 1); }
   static constexpr int kTickMs = 10;
 
   bool HasWaiting() const { return numWaiting_ > 0; }
@@ -101,14 +106,17 @@ class Turns {
   void Line(Lane* lane);  // if it has waiting jobs and isn't full
   void Line(Server* server);
   void Leave(Lane* lane);
+  int ShareOf(int jobs, int most) const;       // a server's share, up to `most`
   bool IsCrowded(const Server& server) const;  // rule 2 applies
 
   LaneLimits limits_;
   std::map<LaneKey, Lane> lanes_;                         // those with jobs
   std::map<std::pair<VexClient*, int>, Server> servers_;  // those with jobs
-  LinkedList<Server, &Server::link> line_;                // those that may have room
+  // Servers that may have room. Next takes out those that have none. Line puts a server back when a
+  // job comes or ends there, and all of them with each Tick and Second.
+  LinkedList<Server, &Server::link> line_;
   int numRunning_ = 0, numWaiting_ = 0;
-  int counting_ = 0;   // by rule 3
+  int numNew_ = 0;     // of the running ones, see rule 3
   uint64_t turn_ = 0;  // grows with each lane that comes, and each job that begins
   uint32_t tick_ = 0, second_ = 0;
 };

@@ -176,7 +176,7 @@ struct VexClientInitParams {
   int WriterThreads() const {
     if (numWriters > 0) return numWriters;
     if (overriddenDefaultNumberOfThreads > 0) return overriddenDefaultNumberOfThreads;
-    return aggregateWrites ? 8 : 64;
+    return aggregateWrites ? 16 : 64;
   }
 };
 

@@ -134,8 +134,8 @@ void hdfsFreeBuilder(struct hdfsBuilder* bld);
 int hdfsSetTicketAndKeyFile(const char* fname);
 /* How long a request may take. Returns 0, or -1 unless `seconds` is between 30 and 904. */
 int hdfsSetRpcTimeout(int seconds);
-/* How many threads send written data. Returns the former number, 0 for the default, or -1 with
- * EINVAL. Call it before the first connect. */
+/* How many writes a server gets at a time, or more if it is slow. Returns the former number, 0 for
+ * the default, or -1 with EINVAL. Call it before the first connect. */
 int hdfsSetThreads(int threads);
 
 /* ---- Open files -------------------------------------------------------------------------------*/
