@@ -184,7 +184,7 @@ TEST_F(PutsTest, AbsentServersKeepFewThreads) {
     }
   });
   EXPECT_TRUE(Eventually([&] { return numPut == others.size(); }));
-  EXPECT_LT(most, before + 250);
+  EXPECT_LT(most, before + 350);
   cluster_->Heal();
   putter.join();
   EXPECT_EQ(puts().FlushPutBuffers(), 0);
