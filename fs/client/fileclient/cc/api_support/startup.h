@@ -36,8 +36,8 @@ int initWithParams(const VexClientInitParams& params, int numRpcThreads);
 // while the program works with another one, which mustn't wait for it: EAGAIN after ten seconds,
 // and at once for the next half minute. `ask` may still run then. The library must have started.
 int AskDefaultCluster(std::function<int(VexClient&)> ask);
-// Whether this process is a fork of one in which threads of the library ran, or in which it was
-// just starting. They only exist in that process, and may have held locks here, so requests would
+// Whether this process is a fork of one in which RPC threads ran, or in which the library was just
+// starting. Its threads only exist in that process, and may have held locks here, so requests would
 // wait for ever.
 bool IsForkedCopy();
 
