@@ -120,7 +120,7 @@ namespace vexa::fs {
   /* Threads of tables and streams */                                                              \
   X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any,                                    \
     "table requests that a server gets at a time, or more if it is slow; with 1, all begin in "    \
-    "their order, except at silent servers")                                                       \
+    "their order, unless one takes 100 ms or its server is silent")                                \
   X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
     "requests that may wait for one container; for 100 of them, ten times as many in all")         \
   X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \

@@ -1,8 +1,9 @@
 #include "fs/client/fileclient/cc/libhbase/operation.h"
 
+#include <array>
 #include <cerrno>
 #include <cstdlib>
-#include <set>
+#include <functional>
 #include <string_view>
 #include <utility>
 
@@ -23,34 +24,11 @@ using namespace vexa::fs;
 
 namespace {
 
-// The rows whose requests wait for a look-up of their tablet. With a single thread, requests keep
-// their order, so later ones queue behind these even if they know the tablet.
-class LookUps {
- public:
-  using Row = std::pair<const Inode*, std::string_view>;  // the request owns both
-
-  static LookUps& Get() {
-    static LookUps& all = *new LookUps;
-    return all;
-  }
-
-  bool Has(const Row& row) {
-    MutexLock lock(mtx_);
-    return rows_.contains(row);
-  }
-  // The row counts until the object is released.
-  std::shared_ptr<void> Add(const Row& row) {
-    MutexLock lock(mtx_);
-    return {nullptr, [this, at = rows_.insert(row)](void*) {
-              MutexLock inner(mtx_);
-              rows_.erase(at);
-            }};
-  }
-
- private:
-  Mutex mtx_;
-  std::multiset<Row> rows_ VEXA_GUARDED_BY(mtx_);
-};
+// How many requests for the row have yet to look up its tablet. Few other rows share the number.
+std::atomic<int>* NumLookUps(const StringRef& key) {
+  static std::array<std::atomic<int>, 1 << 16> all;
+  return &all[std::hash<std::string_view>()(key.view()) % all.size()];
+}
 
 }  // namespace
 
@@ -122,10 +100,12 @@ bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const Strin
   TabletRef tablet;
   uint32_t cid = ContainerOf(key, &tablet);
   mustFindTablet_ = cid == 0;
+  // With a single thread, requests keep their order: this one queues behind those of its row that
+  // wait for a look-up, even if it knows the tablet.
   if (clientInitParams->numThreadPoolThreads <= 1) {
-    const LookUps::Row row{vdbInode_->inode.get(), key.view()};
-    mustFindTablet_ |= LookUps::Get().Has(row) && !vexClient->HasSilentMaster(tableCid);
-    if (mustFindTablet_) lookUp_ = LookUps::Get().Add(row);
+    std::atomic<int>* const lookUps = NumLookUps(key);
+    mustFindTablet_ |= *lookUps > 0 && !vexClient->HasSilentMaster(tableCid);
+    if (mustFindTablet_ && !lookUps_) ++*(lookUps_ = lookUps);
   }
   if (mustFindTablet_) cid = tableCid;
   return VexaThreadPool::EnqueueHandle(this, failIfQueueFull, {vexClient, cid});
@@ -134,7 +114,7 @@ bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const Strin
 bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const StringRef& key) {
   VexClient* const vexClient = client.vdbConn->vexClient.get();
   if (!std::exchange(mustFindTablet_, false)) {
-    lookUp_.reset();
+    EndLookUp();
     return false;
   }
   // On a soft mount, it mustn't wait for longer than a request may.

@@ -3,8 +3,8 @@
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
@@ -46,7 +46,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // To be called before the callback, which gets the same error.
   void GiveBack(int err) {
     trace_.Leave(err);
-    lookUp_.reset();
+    EndLookUp();
     vdbInode_.reset();
     isSent_ = false;
   }
@@ -80,12 +80,15 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
 
  private:
   int OpenPath(const VexaDBClientHandle& client, const std::string& path);
+  void EndLookUp() {
+    if (lookUps_) --*std::exchange(lookUps_, nullptr);
+  }
 
   std::atomic<bool> isSent_{false};
   bool hasRetried_ = false;
   bool mustFindTablet_ = false;
-  std::shared_ptr<void> lookUp_;  // see LookUps; released once the request waits for its tablet
-  uint64_t schemaVersion_ = 0;    // for which the columns got their ids
+  std::atomic<int>* lookUps_ = nullptr;  // counts it until it begins in its tablet's lane, or ends
+  uint64_t schemaVersion_ = 0;           // for which the columns got their ids
 };
 
 }  // namespace vexa::db
