@@ -8,6 +8,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
+#include "fs/common/throttle.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -63,7 +64,7 @@ Workers::Idle* Workers::NextToWake() {
     worker->isWoken = isWaking_ = true;
     return worker;
   }
-  if (threads_ < options_.atOnce) {
+  if (threads_ < options_.atOnce && clk::MonoMs() >= refusedMs_ + kMaxWaitMs) {
     StartWorkers(std::min(queued_ - starting_, options_.atOnce - threads_));
   } else {
     Watch(clk::MonoMs() + kMaxWaitMs);
@@ -100,7 +101,11 @@ void Workers::StartWorkers(int count) {
     });
     if (err != 0) {
       // Out of threads for now. The job stays queued; the watcher tries again.
-      TRACE(FSCommon, ERROR, "Cannot start a worker thread, %d run, error %d", threads_, err);
+      refusedMs_ = clk::MonoMs();
+      static Throttle throttle(5000, INT_MAX);
+      if (throttle.Count()) {
+        TRACE(FSCommon, ERROR, "Cannot start a worker thread, %d run, error %d", threads_, err);
+      }
       Watch(clk::MonoMs() + kMaxWaitMs);
       return;
     }
@@ -138,6 +143,7 @@ bool Workers::AwaitStep() {
 GlobalDispatchWA* Workers::NextStep() {
   MutexLock lock(mtx_);
   while (queue_.Empty()) {
+    refusedMs_ = 0;
     if (AwaitStep()) continue;
     --threads_;
     --numThreads;
