@@ -20,6 +20,8 @@ constexpr int kFewJobs = 8;  // if fewer were taken in that time, most threads a
 constexpr int64_t kIdleMs = 30'000;
 
 std::atomic<int> numThreads{0};  // of all pools
+// While threads lack: 1 for one that goes on with its work, -1 for one that takes steps.
+thread_local int side = 0;
 
 // Never destroyed: its threads may outlive main().
 Workers& ThePool() {
@@ -144,11 +146,13 @@ GlobalDispatchWA* Workers::NextStep() {
   MutexLock lock(mtx_);
   while (queue_.Empty()) {
     refusedMs_ = 0;
+    TakeSide(0);
     if (AwaitStep()) continue;
     --threads_;
     --numThreads;
     return nullptr;
   }
+  TakeSide(LacksThreads() ? -1 : 0);
   GlobalDispatchWA* const step = queue_.PopFront();
   --queued_;
   ++taken_;
@@ -156,6 +160,18 @@ GlobalDispatchWA* Workers::NextStep() {
   lock.Unlock();
   if (worker) worker->wake.NotifyOne();
   return step;
+}
+
+void Workers::TakeSide(int next) {
+  balance_ += next - side;
+  side = next;
+}
+
+bool Workers::IsOneOfHalf() {
+  MutexLock lock(mtx_);
+  TakeSide(0);
+  TakeSide(balance_ < 0 ? 1 : -1);
+  return side > 0;
 }
 
 void Workers::Watch(int64_t untilMs) {
