@@ -8,6 +8,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
+#include "fs/common/throttle.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -19,6 +20,8 @@ constexpr int kFewJobs = 8;  // if fewer were taken in that time, most threads a
 constexpr int64_t kIdleMs = 30'000;
 
 std::atomic<int> numThreads{0};  // of all pools
+// While threads lack: 1 for one that goes on with its work, -1 for one that takes steps.
+thread_local int side = 0;
 
 // Never destroyed: its threads may outlive main().
 Workers& ThePool() {
@@ -63,7 +66,7 @@ Workers::Idle* Workers::NextToWake() {
     worker->isWoken = isWaking_ = true;
     return worker;
   }
-  if (threads_ < options_.atOnce) {
+  if (threads_ < options_.atOnce && clk::MonoMs() >= refusedMs_ + kMaxWaitMs) {
     StartWorkers(std::min(queued_ - starting_, options_.atOnce - threads_));
   } else {
     Watch(clk::MonoMs() + kMaxWaitMs);
@@ -100,7 +103,11 @@ void Workers::StartWorkers(int count) {
     });
     if (err != 0) {
       // Out of threads for now. The job stays queued; the watcher tries again.
-      TRACE(FSCommon, ERROR, "Cannot start a worker thread, %d run, error %d", threads_, err);
+      refusedMs_ = clk::MonoMs();
+      static Throttle throttle(5000, INT_MAX);
+      if (throttle.Count()) {
+        TRACE(FSCommon, ERROR, "Cannot start a worker thread, %d run, error %d", threads_, err);
+      }
       Watch(clk::MonoMs() + kMaxWaitMs);
       return;
     }
@@ -138,11 +145,14 @@ bool Workers::AwaitStep() {
 GlobalDispatchWA* Workers::NextStep() {
   MutexLock lock(mtx_);
   while (queue_.Empty()) {
+    refusedMs_ = 0;
+    TakeSide(0);
     if (AwaitStep()) continue;
     --threads_;
     --numThreads;
     return nullptr;
   }
+  TakeSide(LacksThreads() ? -1 : 0);
   GlobalDispatchWA* const step = queue_.PopFront();
   --queued_;
   ++taken_;
@@ -150,6 +160,18 @@ GlobalDispatchWA* Workers::NextStep() {
   lock.Unlock();
   if (worker) worker->wake.NotifyOne();
   return step;
+}
+
+void Workers::TakeSide(int next) {
+  balance_ += next - side;
+  side = next;
+}
+
+bool Workers::IsOneOfHalf() {
+  MutexLock lock(mtx_);
+  TakeSide(0);
+  TakeSide(balance_ < 0 ? 1 : -1);
+  return side > 0;
 }
 
 void Workers::Watch(int64_t untilMs) {

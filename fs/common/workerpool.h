@@ -11,6 +11,7 @@
 // end with it.
 #pragma once
 
+#include <atomic>
 #include <climits>
 #include <cstdint>
 #include <functional>
@@ -34,6 +35,9 @@ class Workers {
   void Run(GlobalDispatchWA* step);  // see WorkerPool
   void RunAfter(int64_t ms, GlobalDispatchWA* step);
   bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
+  // Whether a step may go on with other work on its thread. While threads lack, half of them have
+  // to take the next step instead, or steps may wait for ever.
+  bool MayGoOn() { return !LacksThreads() || IsOneOfHalf(); }
   // A step that does the job once, and then frees itself.
   static GlobalDispatchWA* MakeStep(std::function<void()> job);
 
@@ -57,6 +61,10 @@ class Workers {
   // False when no thread can be had.
   bool TryWatch(int64_t untilMs) VEXA_REQUIRES(mtx_);
   GlobalDispatchWA* NextStep();
+  // True while steps wait because the system allows no further thread.
+  bool LacksThreads() const { return refusedMs_.load(std::memory_order_relaxed) != 0; }
+  void TakeSide(int next) VEXA_REQUIRES(mtx_);
+  bool IsOneOfHalf();
   void WatchLoop();
 
   const Options options_;
@@ -70,6 +78,9 @@ class Workers {
   bool isWaking_ VEXA_GUARDED_BY(mtx_) = false;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
   int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
+  // When the system last refused a thread; 0 once the queue has been empty again.
+  std::atomic<int64_t> refusedMs_ = 0;
+  int balance_ VEXA_GUARDED_BY(mtx_) = 0;  // the sum of all threads' `side`
 
   // The watcher is a thread that exists while there are timers or workers.
   StepList timers_ VEXA_GUARDED_BY(mtx_);

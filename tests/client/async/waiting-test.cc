@@ -1,10 +1,12 @@
 // Waiting together, blocking steps of asynchronous operations, work areas, and the table pools.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <latch>
 #include <semaphore>
 #include <string>
@@ -31,6 +33,51 @@ IdentityRef User(uint32_t uid) {
   auto user = std::make_shared<Identity>();
   user->uid = uid;
   return user;
+}
+
+// Two containers have a thread each; the system allows no third one. The first container always has
+// another job for its thread.
+TEST(ContainerLanes, JobsThatLackAThreadTakeHalfOfThem) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has no threads yet
+  const auto run = [](bool doHang) {
+    alarm(60);
+    if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // limits don't apply to root
+    static auto& lanes = *new ContainerLanes(1);
+    static std::binary_semaphore started{0}, first{0}, second{0}, hangs{0};
+    static std::atomic<int> jobs{0};
+    static const std::function<void()> again = [] {
+      if (++jobs == 1000) _exit(7);
+      lanes.Run(nullptr, 1, again);
+    };
+    const auto hang = [] {
+      hangs.release();
+      for (;;) pause();
+    };
+    lanes.Run(nullptr, 1, [] {
+      started.release();
+      first.acquire();
+      again();
+    });
+    lanes.Run(nullptr, 2, [] {
+      started.release();
+      second.acquire();
+    });
+    started.acquire();
+    started.acquire();
+    const rlimit none = {1, 1};
+    if (setrlimit(RLIMIT_NPROC, &none) != 0) _exit(2);
+    if (doHang) {
+      for (const uint32_t cid : {3, 4, 5}) lanes.Run(nullptr, cid, hang);
+      second.release();
+      hangs.acquire();
+    } else {
+      lanes.Run(nullptr, 3, [] { _exit(0); });
+    }
+    first.release();
+    for (;;) pause();
+  };
+  EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "") << "the second thread has hung before";
+  EXPECT_EXIT(run(true), testing::ExitedWithCode(7), "") << "the second thread hangs in such a job";
 }
 
 TEST(ContainerLanes, JobsOfOneContainerLeaveThreadsToOthers) {

@@ -148,9 +148,10 @@ void ContainerLanes::Serve(GlobalDispatchWA* job, const Place& place) {
   thisThread_ = &self;
   while (job) {
     job->cb(job->arg, job->err);
+    const bool goesOn = workers_.MayGoOn();
     mtx_.Lock();
     if (self.place.lane) turns_.End(self.place);
-    job = Begin(&self.place);
+    job = Begin(goesOn ? &self.place : nullptr);
   }
   thisThread_ = nullptr;
 }
