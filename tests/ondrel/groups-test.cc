@@ -580,6 +580,37 @@ TEST_F(GroupTest, TopicsChangeDuringALookup) {
   EXPECT_TRUE(looksAgain());
 }
 
+// The server hears of all topics that a member gives up, also of those that it has just found.
+TEST_F(GroupTest, GivesUpTopicsAfterALookup) {
+  config_.SetMetadataMaxAgeMillis(100'000);  // a look every 10 s
+  Member& a = Join("a", {"u", "v", "w"});
+  const auto looksAgain = [&] {
+    cluster_->Log();
+    return PollUntil([&] { return !cluster_->Requests(DBServerProgramId, GetProc).empty(); });
+  };
+  const int slow =
+      cluster_->Inject({.program = DBServerProgramId, .procedure = GetProc, .holdMs = 60'000});
+  ASSERT_TRUE(looksAgain());
+  const int busy = cluster_->Inject({.program = OndrelServerProgramId,
+                                     .procedure = SubscriptionAckProc,
+                                     .times = -1,
+                                     .holdMs = 60'000});
+  CreateTopic("u");
+  for (int32_t id = 0; id < 3; ++id) Send("u", id, 1);
+  ASSERT_TRUE(PollUntil([&] { return read_ == sent_; }));
+  cluster_->Heal(slow);
+  ASSERT_TRUE(looksAgain());
+  CreateTopic("v");
+  ASSERT_TRUE(looksAgain());
+  ASSERT_TRUE(looksAgain());  // it knows the last answer by now
+  EXPECT_EQ(a.consumer->Unsubscribe(), 0);
+  cluster_->Heal(busy);
+  EXPECT_TRUE(Eventually([&] {
+    const auto told = cluster_->Requests(OndrelServerProgramId, SubscriptionProc);
+    return !told.empty() && told.back().As<SubscriptionRequest>().unsubscriptiontopics_size() == 3;
+  }));
+}
+
 // New partitions of a topic are read from the beginning, too, whichever member gets them.
 TEST_F(GroupTest, BeginsNewPartitionsAtTheirBeginning) {
   config_.autoOffsetReset_ = RESET_LATEST_OFFSET;

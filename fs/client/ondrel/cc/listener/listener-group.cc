@@ -85,12 +85,11 @@ void ListenerImpl::AskFirst() {
 // Called when a topic exists that was missing.
 void ListenerImpl::AskAgain(const ListenerTopicRef& topic) {
   MutexLock lock(listenerMtx_);
-  const auto stream = groupStreams_.find(topic->streamName());
-  if (stream == groupStreams_.end()) return;
-  const auto known = stream->second->topics.find(topic->topicName());
-  if (known == stream->second->topics.end()) return;  // given up meanwhile
-  known->second.isAsked = false;
-  SettleSoon(stream->second.get());
+  // Without a turn, it may have been found or given up meanwhile.
+  if (!topic->isOnUnknownList_) return;
+  GroupStream* const stream = groupStreams_.find(topic->streamName())->second.get();
+  stream->topics.at(topic->topicName()).isAsked = false;
+  SettleSoon(stream);
 }
 
 void ListenerImpl::AskForAll() {
@@ -103,7 +102,8 @@ void ListenerImpl::AskForAll() {
 void ListenerImpl::GiveTopicsBack() {
   for (const auto& [name, stream] : groupStreams_) {
     for (const auto& [topicName, topic] : stream->topics) {
-      if (topic.isAsked) stream->left.emplace(topicName);
+      // Missing topics were asked for, too, even if that is about to be done again.
+      if (topic.isAsked || topic.topic->isOnUnknownList_) stream->left.emplace(topicName);
     }
     stream->topics.clear();
     SettleSoon(stream.get());
