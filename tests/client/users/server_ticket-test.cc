@@ -1,6 +1,8 @@
 // A service has only its host's server ticket, and gets the others with that.
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <memory>
@@ -9,6 +11,7 @@
 
 #include "baseutils/src/cc/securityhelper.h"
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/common/errors.h"
@@ -24,6 +27,16 @@ TEST(ServerTicket, IsEnough) {
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   setenv("VEXA_TICKETFILE_LOCATION", "/nowhere/ticket", 1);
   int err = 0;
+
+  // It may drop root's rights, and keeps shared memory. Only a process of its own can try.
+  const auto serve = [&] {
+    if (SecurityHelper::AddNewVexaServerTicketEntries() != 0 || setuid(1234) != 0) _exit(2);
+    if (!connectCluster("local", {}, &err)) _exit(3);
+    _exit(g_clientSettings.configuredLocalIO ? 0 : 1);
+  };
+  chmod(cluster.home().c_str(), 0755);
+  EXPECT_EXIT(serve(), testing::ExitedWithCode(0), "");
+
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
   EXPECT_EQ(err, ErrNoTicket);
 

@@ -90,6 +90,8 @@ int VexClient::Init() {
     ticket_ = std::make_unique<ClientTicket>(this, honoursToken ? options_.tokenPath : "");
     if (const int err = ticket_->Start()) return err;
   }
+  // Services get their ticket's user only later, and keep shared memory.
+  if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
   uidCache_->init(
       [this](uint32_t uid, uint32_t limitMs, UserInfo* user) {
         uint32_t foundUid = 0;
@@ -116,7 +118,6 @@ int VexClient::Init() {
   node_ = std::make_unique<ClientNode>(this);
 
   if (const int err = FindClusterRoot()) return err;
-  if (identity()->user->uid != getuid()) g_clientSettings.configuredLocalIO = false;
   if (!options_.rootCidServer) {
     if (const int err = memGuard_->Init()) return err;
   }
