@@ -284,6 +284,14 @@ TEST_P(MountTest, RemovedDirectoriesAreEmpty) {
   )");
 }
 
+// Programs that walk through a mount find what is in volumes.
+TEST_P(MountTest, VolumesAreDirectories) {
+  const std::string dir = mounted_->path() + "/projects/sub";
+  ASSERT_EQ(mkdir(dir.c_str(), 0755), 0) << errno;
+  std::ofstream(dir + "/file") << "text";
+  EXPECT_NE(Run(mounted_->path(), "du -a").find("./projects/sub/file -rw"), std::string::npos);
+}
+
 TEST_P(MountTest, MemoryMaps) {
   constexpr size_t kSize = 3 << 20;
   const int fd = open(Path("map").c_str(), O_CREAT | O_RDWR, 0644);

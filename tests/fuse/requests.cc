@@ -315,7 +315,7 @@ void Readdir(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_in
   list->count = Listing::kMost;
   const auto blocking = [](auto... args) { return readdir_ll(args...) != nullptr; };
   Call(
-      req, blocking, readdir_async_ll, [list](int) { list->Reply(); }, &list->dir, true, false,
+      req, blocking, readdir_async_ll, [list](int) { list->Reply(); }, &list->dir, false, false,
       false, &list->count, &list->err, list->offset, true, reinterpret_cast<char*>(list->entries),
       262144u, &list->resp);
 }

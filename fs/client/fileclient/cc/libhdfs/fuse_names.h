@@ -132,8 +132,9 @@ typedef struct readdir_resp {
 /* Lists the entries after `offset`, which is 0 or the offset of an earlier entry; "." and ".." are
  * included. `buf` is an array of ReadDirEntry with room for `*numEntries`, or in the asynchronous
  * call for resp->numEntries; afterwards `*numEntries` is the number of entries in it. `bufsize`
- * limits the server's reply, in bytes. Errors are in `*perr`, which may be NULL; the result is
- * always NULL. */
+ * limits the server's reply, in bytes. With `showVols`, volumes are listed as links instead of
+ * directories, so programs that walk through a mount leave out what is in them. Errors are in
+ * `*perr`, which may be NULL; the result is always NULL. */
 hdfsFileInfo* readdir_ll(hdfsFS fs, FuseFid* dFid, bool showVols, bool needSlashVexa,
                          bool showHidden, int* numEntries, int* perr, uint64_t offset,
                          bool needsChildAttrs, char* buf, uint32_t bufsize, readdir_resp_t* resp);
