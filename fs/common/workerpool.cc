@@ -167,7 +167,7 @@ void Workers::TakeSide(int next) {
   side = next;
 }
 
-bool Workers::IsOneOfHalf() {
+bool Workers::JoinSmallerHalf() {
   MutexLock lock(mtx_);
   TakeSide(0);
   TakeSide(balance_ < 0 ? 1 : -1);

@@ -35,9 +35,10 @@ class Workers {
   void Run(GlobalDispatchWA* step);  // see WorkerPool
   void RunAfter(int64_t ms, GlobalDispatchWA* step);
   bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
-  // Whether a step may go on with other work on its thread. While threads lack, half of them have
-  // to take the next step instead, or steps may wait for ever.
-  bool MayGoOn() { return !LacksThreads() || IsOneOfHalf(); }
+  // Decides whether a step's thread goes on with other work. While threads lack, only half of them
+  // do. The others take the next steps, which might wait for ever otherwise. Not all do that, or
+  // steps that hang would take them all.
+  bool DecideToGoOn() { return !LacksThreads() || JoinSmallerHalf(); }
   // A step that does the job once, and then frees itself.
   static GlobalDispatchWA* MakeStep(std::function<void()> job);
 
@@ -64,7 +65,7 @@ class Workers {
   // True while steps wait because the system allows no further thread.
   bool LacksThreads() const { return refusedMs_.load(std::memory_order_relaxed) != 0; }
   void TakeSide(int next) VEXA_REQUIRES(mtx_);
-  bool IsOneOfHalf();
+  bool JoinSmallerHalf();  // true: of those that go on
   void WatchLoop();
 
   const Options options_;

@@ -148,7 +148,7 @@ void ContainerLanes::Serve(GlobalDispatchWA* job, const Place& place) {
   thisThread_ = &self;
   while (job) {
     job->cb(job->arg, job->err);
-    const bool goesOn = workers_.MayGoOn();
+    const bool goesOn = workers_.DecideToGoOn();
     mtx_.Lock();
     if (self.place.lane) turns_.End(self.place);
     job = Begin(goesOn ? &self.place : nullptr);
