@@ -71,7 +71,8 @@ namespace vexa::fs {
   X(bool, aggregateWrites, true, "fs.vexa.aggregate.writes", OnlyFalse,                            \
     "collect small writes before they are sent")                                                   \
   X(int, numWriters, 0, "fs.vexa.threads", Any,                                                    \
-    "writes that a server gets at a time, or more if it is slow; 0 for the usual count")           \
+    "writes that a server gets at a time, or more if it is slow; 0 for 16, or 64 when writes "     \
+    "aren't collected")                                                                            \
   X(bool, disableLocalIO, false, "fs.vexa.io.remoteonly", OnlyTrue,                                \
     "reach servers on this host like remote ones")                                                 \
   X(int, memPoolSize, 2560, "fs.vexa.shmpool.size", AtLeast(1),                                    \
@@ -210,7 +211,7 @@ int parseOptions(VexClientInitParams* params, const char* coreSitePath);
 // such file.
 int getDbClientConf();
 
-// Sets the number of threads that send writes. Returns the former number, or -1 with errno EINVAL.
+// Sets how many writes a server gets at a time. Returns the former number, or -1 with errno EINVAL.
 int setWriterThreads(int threads);
 
 // For stream clients, before the first connect. Zeros and null pointers leave an option as it is.

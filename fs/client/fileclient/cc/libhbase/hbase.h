@@ -31,8 +31,8 @@
  * - Results belong to the caller, who may destroy them at any time, even after the get, scanner,
  *   client and connection. An array of results lasts only until the callback returns.
  *
- * A callback may make any call, but must not wait for another callback, which may have to run on
- * the same thread.
+ * Callbacks of different requests may run at the same time, on several threads. A callback may make
+ * any call, but must not wait for another callback, which may have to run on the same thread.
  *
  * After fork(), only the parent may go on: in the child, calls that would ask a server or wait
  * return ESTALE, and nothing calls back. A child that wants to use tables is forked before the
@@ -83,6 +83,7 @@ typedef enum {
   DURABILITY_FSYNC_WAL = 4
 } hb_durability_t;
 
+/* A call copies the cell that it is given, but not what the cell points to. */
 typedef struct hb_cell_type {
   byte_t* row;
   size_t row_len;
@@ -290,7 +291,8 @@ int32_t hb_result_get_cell_at(hb_result_t result, size_t index, const hb_cell_t*
 int32_t hb_result_get_cells(hb_result_t result, const hb_cell_t*** cells_ptr,
                             size_t* num_cells_ptr);
 
-/* ---- Scans: rows in the order of their keys, up to a hundred at a time */
+/* ---- Scans: rows in the order of their keys, up to a hundred at a time. Puts and deletes that
+ * haven't called back may be missing. To see them all, wait for hb_client_flush first. */
 
 /* At the end of the range, there are no results and no error. */
 typedef void (*hb_scanner_cb)(int32_t err, hb_scanner_t scanner, hb_result_t* results,

@@ -41,8 +41,10 @@
  * ESTALE, and nothing calls back. A child that wants to use streams is forked before the library is
  * used, or runs a program of its own.
  *
- * Callbacks run on threads of the library or, when a call is refused, before it returns. Rebalance
- * callbacks also run within the calls that cause a rebalance: subscribing, polling, destroying.
+ * Callbacks run on threads of the library or, when a call is refused, before it returns. Those of
+ * different requests may run at the same time, on several threads. Rebalance callbacks also run
+ * within the calls that cause a rebalance: subscribing, polling, destroying.
+ *
  * Callbacks may make any call, with two exceptions that give EDEADLK: flushing or destroying any
  * producer from a producer's callback, and changing the subscription or destroying the consumer
  * from a rebalance callback.
