@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
@@ -371,6 +372,45 @@ TEST_F(CommitTest, AssignedAgain) {
   std::string metadata;
   EXPECT_EQ(Committed(1, &metadata), 0);
   EXPECT_EQ(metadata, "begin");
+}
+
+// The stream is deleted and made again while its last commits are still to be answered. The answers
+// say nothing of the new stream.
+TEST_F(CommitTest, StreamIsMadeAnew) {
+  const auto send = [&] {
+    for (const int feed : {0, 1}) Send("t", feed, 10);
+  };
+  send();
+  Assign();
+  Expect(20);
+  const int slow = cluster_->Inject({.program = DBServerProgramId,
+                                     .procedure = JsonUpdateAndGetProc,
+                                     .times = 2,
+                                     .delayMs = 600'000});
+  EXPECT_EQ(
+      consumer_->CommitFeeds({&feeds_[0], &feeds_[1]}, {10, 10}, {"old", "old"}, false, nullptr),
+      0);
+  ASSERT_TRUE(Eventually([&] { return Stored(0) == 10 && Stored(1) == 10; }));
+
+  ASSERT_EQ(Unlink(*client_, client_->GetRootFid(), name_), 0);
+  CreateStream(name_, 3);
+  streams_.CloseClient();
+  CreateTopic("t");
+  EXPECT_EQ(std::exchange(producer_, nullptr)->Close(), 0);
+  sent_.clear();
+  read_.clear();
+  send();
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[0]}, kReplace), 0);
+  Expect(10);
+  EXPECT_EQ(consumer_->CommitAll(false, nullptr), 0);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&feeds_[1]}, ListenerImpl::INCREMENTAL), 0);
+  Expect(10);
+  cluster_->Heal(slow);
+  EXPECT_TRUE(Eventually([&] { return Stored(0) == 10; }));
+  std::string metadata;
+  EXPECT_EQ(Committed(0, &metadata), 10);
+  EXPECT_EQ(metadata, "");
+  EXPECT_EQ(Committed(1), -ENOMSG);
 }
 
 // The last automatic commit repeats one that is under way, with the program's metadata.

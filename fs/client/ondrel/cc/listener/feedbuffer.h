@@ -42,9 +42,14 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   const OndrelStreamRef sinfo_;
   const TopicFeedRef feedInfo_;
   const ListenerTopicRef parentTopic_;
-  const int32_t topicUniq_;      // tells topics of the same name apart
+  const int32_t topicUniq_;      // tells a stream's topics of the same name apart
   const bool snapshotFeed_;      // never committed
   const std::string seqPrefix_;  // how servers name it, together with the stream's fid
+
+  // A topic, or its whole stream, may have been deleted and created again under the same name.
+  bool IsOfSameTopic(const FeedBuffer& other) const {
+    return topicUniq_ == other.topicUniq_ && sinfo_->fid() == other.sinfo_->fid();
+  }
 
   // ---- Positions
 

@@ -130,7 +130,7 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
   int64_t offset;
   if (!feed->GetNextSeqNum(&offset)) return;
   // A commit under way may change it.
-  const CommitPart* const last = LastCommit(*feed->feedInfo_);
+  const CommitPart* const last = LastCommit(*feed);
   const NewCursor* const before = last ? &last->cursor : nullptr;
   if (offset == feed->commitOff_ && !before) return;
   if (!config_.groupId_.empty()) {
@@ -151,20 +151,20 @@ void ListenerImpl::AddPosition(Commit* commit, FeedBuffer* feed) {
 // A program may assign a partition anew while its last commit is under way. Servers would still
 // tell an earlier position. (The topics of groups only come back after their commits.)
 void ListenerImpl::GoOnAfterCommit(FeedBuffer* feed) {
-  const CommitPart* const last = LastCommit(*feed->feedInfo_);
+  const CommitPart* const last = LastCommit(*feed);
   if (kind_ != Kind::kFeeds || !last) return;
-  if (last->feed->topicUniq_ != feed->topicUniq_) return;  // of a deleted topic
   feed->startOff_ = last->cursor.offset;
   feed->startOffsetValid_ = true;
 }
 
 // ---- Commits of the same partition run one after the other
 
-const ListenerImpl::CommitPart* ListenerImpl::LastCommit(const OndrelTopicFeed& feed) const {
-  const auto open = openCommits_.find(&feed);
+const ListenerImpl::CommitPart* ListenerImpl::LastCommit(const FeedBuffer& feed) const {
+  const auto open = openCommits_.find(feed.feedInfo_.get());
   if (open == openCommits_.end()) return nullptr;
   const auto& [key, underWay, waiting] = open->second;
-  return waiting.empty() ? underWay.back() : waiting.back();
+  const CommitPart* const last = waiting.empty() ? underWay.back() : waiting.back();
+  return last->feed->IsOfSameTopic(feed) ? last : nullptr;
 }
 
 // Other members of the group may have the stream's partitions only after that.
@@ -234,7 +234,7 @@ void ListenerImpl::StoreCommits(CommitParts parts) {
     const int err = stored->err;
     // A seek or a new assignment may have replaced the partition's buffer.
     FeedBuffer* const feed = FindFeed(*stored->feed->feedInfo_);
-    if (err == 0 && feed && feed->topicUniq_ == stored->feed->topicUniq_) {
+    if (err == 0 && feed && feed->IsOfSameTopic(*stored->feed)) {
       feed->commitOff_ = stored->cursor.offset;
       feed->commitMetadata_ = stored->cursor.metadata.value_or("");
     }

@@ -139,11 +139,7 @@ int32_t ListenerImpl::Seek(const TopicFeeds& feeds, std::vector<int64_t>* offset
     for (size_t i = 0; i < feeds.size(); ++i) {
       const auto it = subscrToFeedBufferMap_.find(feeds[i]);
       if (it == subscrToFeedBufferMap_.end() || (*offsets)[i] == kEnd) continue;
-      // It may be another topic of the same name.
-      if (it->second->sinfo_ != found[i]->sinfo_ ||
-          it->second->topicUniq_ != found[i]->topicUniq_) {
-        continue;
-      }
+      if (!it->second->IsOfSameTopic(*found[i])) continue;
       gone.push_back(it->second);
       it->second = Restart(it->second.get(), std::max<int64_t>((*offsets)[i], 0), &released);
     }

@@ -303,7 +303,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void AddAll(Commit* commit) VEXA_REQUIRES(listenerMtx_);
   void AddPosition(Commit* commit, FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
   void GoOnAfterCommit(FeedBuffer* feed) VEXA_REQUIRES(listenerMtx_);
-  const CommitPart* LastCommit(const OndrelTopicFeed& feed) const VEXA_REQUIRES(listenerMtx_);
+  const CommitPart* LastCommit(const FeedBuffer& feed) const VEXA_REQUIRES(listenerMtx_);
   // Whether partitions that the consumer has given up still have commits.
   bool HasLastCommits(const GroupStream& stream) const VEXA_REQUIRES(listenerMtx_);
   void Accept(const CommitRef& commit) VEXA_REQUIRES(listenerMtx_);
