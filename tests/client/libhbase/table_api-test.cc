@@ -884,12 +884,12 @@ TEST_F(TableApiTest, LateRequestsArentSentToASilentServer) {
 
 // Although the first one has to look up the row's tablet, which has become known meanwhile.
 TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
-  const string healthy = "a", key = "z";
+  const string healthy = "a", unknown = "n", key = "z";
   hb_client_t client = Client();
   int err = 0;
   const fs::InodeRef table = fs::OpenTable(*client_, table_, nullptr, &err);
   ASSERT_TRUE(table);
-  cluster_->Order("split " + table_ + " m");
+  for (const char* const row : {"m", "t"}) cluster_->Order("split " + table_ + " " + row);
   fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
   std::map<string, fs::TabletRef> known;
   for (const string& row : {healthy, key}) {  // not in the table's container
@@ -908,10 +908,13 @@ TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
   };
   limit(1);
   cluster_->Log();
-  cluster_->Inject({.program = fs::DBServerProgramId,
-                    .procedure = fs::TabletLookupProc,
-                    .times = -1,
-                    .holdMs = 600'000});
+  const auto hold = [](int procedure) {
+    return cluster_->Inject({.program = fs::DBServerProgramId,
+                             .procedure = procedure,
+                             .times = -1,
+                             .holdMs = 600'000});
+  };
+  const int lookUps = hold(fs::TabletLookupProc);
   std::atomic<int> ended{0}, failed{0};
   Increment(client, key, &ended, &failed);
   ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::TabletLookupProc));
@@ -921,7 +924,20 @@ TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
   get.Send(client);
   for (int i = 0; i < 3; ++i) hb_result_destroy(Read(client, healthy));  // doesn't wait
   EXPECT_EQ(ended, 0);
+
+  // Afterwards, none waits for another row's look-up.
+  const int increments = hold(fs::IncrementProc);
+  cluster_->Heal(lookUps);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::IncrementProc));
+  hold(fs::TabletLookupProc);
+  MultiGet other(table_, {unknown});
+  other.Send(client);
+  ASSERT_TRUE(cluster_->AwaitRequests(2, fs::DBServerProgramId, fs::TabletLookupProc));
+  Increment(client, key, &ended, &failed);
+  cluster_->Heal(increments);
+  EXPECT_TRUE(test::Eventually([&] { return ended == 2; }));
   cluster_->Heal();
+  EXPECT_EQ(other.Await(), "");
   EXPECT_EQ(get.Await(), string(7, '\0') + '\1');
   Flush(client);
   EXPECT_EQ(failed, 0);

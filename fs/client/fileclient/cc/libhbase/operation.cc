@@ -95,25 +95,30 @@ uint32_t VexaDBOpHandle::ContainerOf(const StringRef& key, TabletRef* last) cons
 
 bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const StringRef& key,
                                    bool failIfQueueFull) {
-  VexClient* const vexClient = client.vdbConn->vexClient.get();
-  const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
   TabletRef tablet;
   uint32_t cid = ContainerOf(key, &tablet);
   mustFindTablet_ = cid == 0;
-  // With a single thread, requests keep their order: this one queues behind those of its row that
-  // wait for a look-up, even if it knows the tablet.
-  if (clientInitParams->numThreadPoolThreads <= 1) {
-    std::atomic<int>* const lookUps = NumLookUps(key);
-    mustFindTablet_ |= *lookUps > 0 && !vexClient->HasSilentMaster(tableCid);
-    if (mustFindTablet_ && !lookUps_) ++*(lookUps_ = lookUps);
+  if (mustFindTablet_) {
+    cid = vdbInode_->inode->primaryFid().cid;
+    if (!lookUps_) ++*(lookUps_ = NumLookUps(key));
   }
-  if (mustFindTablet_) cid = tableCid;
-  return VexaThreadPool::EnqueueHandle(this, failIfQueueFull, {vexClient, cid});
+  return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,
+                                       {client.vdbConn->vexClient.get(), cid});
 }
 
 bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const StringRef& key) {
   VexClient* const vexClient = client.vdbConn->vexClient.get();
   if (!std::exchange(mustFindTablet_, false)) {
+    // With a single thread, requests keep their order: this one goes behind those of its row that
+    // wait for a look-up, although it knows the tablet.
+    const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
+    if (clientInitParams->numThreadPoolThreads <= 1 && !lookUps_ && *NumLookUps(key) > 0 &&
+        !vexClient->HasSilentMaster(tableCid)) {
+      mustFindTablet_ = true;
+      ++*(lookUps_ = NumLookUps(key));
+      VexaThreadPool::MoveHandle(this, {vexClient, tableCid});
+      return true;
+    }
     EndLookUp();
     return false;
   }
