@@ -159,7 +159,7 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
 }
 
 void VexaDBGetHandle::doWork() {
-  if (GoesToTablet(*vdbClient_, rows[0].rowKey)) return;
+  if (rows.size() == 1 && GoesToTablet(*vdbClient_, rows[0].rowKey)) return;
   if (rows.size() > 1 && cid_ == 0 && (cid_ = NextContainer())) {
     return VexaThreadPool::MoveHandle(this, {vdbClient_->vdbConn->vexClient.get(), cid_});
   }
