@@ -158,11 +158,12 @@ TEST(Turns, NoServerTakesThoseOfOthers) {
 
 TEST(Turns, ASingleJobAtATime) {
   Turns turns({.ofContainer = 1, .ofServer = 1});
-  GlobalDispatchWA jobs[2];
-  for (uint32_t i = 0; i < 2; ++i) turns.Add({.cid = i + 1}, &jobs[i]);
+  GlobalDispatchWA job, lookUp;
+  turns.Add({.cid = 1}, &job);
+  turns.Add({.cid = ~1u}, &lookUp);
   Turns::Place place;
   for (int i = 0; i < 7; ++i) turns.Tick();
-  EXPECT_EQ(turns.Next(&place), &jobs[0]);
+  EXPECT_EQ(turns.Next(&place), &lookUp);
   int ticks = 0;
   for (; !turns.Next(&place); turns.Tick()) {
     ASSERT_TRUE(turns.NeedsTick());

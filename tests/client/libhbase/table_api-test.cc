@@ -892,9 +892,9 @@ TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
   for (const char* const row : {"m", "t"}) cluster_->Order("split " + table_ + " " + row);
   fs::TabletCache& tablets = fs::Table::Of(*table).tablets();
   std::map<string, fs::TabletRef> known;
-  for (const string& row : {healthy, key}) {  // not in the table's container
+  for (const string& row : {healthy, key, unknown}) {  // only the last in the table's container
     for (fs::TabletRef& tablet = known[row];
-         !tablet || tablet->fid_.cid == table->primaryFid().cid;) {
+         !tablet || (tablet->fid_.cid == table->primaryFid().cid) != (row == unknown);) {
       cluster_->Order("move " + table_ + " " + row);
       tablets.ClearTabletCache();
       ASSERT_EQ(tablets.GetTabletEntry(row, &tablet), 0);
@@ -939,6 +939,17 @@ TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
   cluster_->Heal();
   EXPECT_EQ(other.Await(), "");
   EXPECT_EQ(get.Await(), string(7, '\0') + '\1');
+
+  // Nor does a look-up wait for a slow get in the same container.
+  tablets.ClearTabletCache();
+  hold(fs::GetProc);
+  cluster_->Log();
+  other.Send(client);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::DBServerProgramId, fs::GetProc));
+  Increment(client, key, &ended, &failed);
+  EXPECT_TRUE(test::Eventually([&] { return ended == 3; }));
+  cluster_->Heal();
+  EXPECT_EQ(other.Await(), "");
   Flush(client);
   EXPECT_EQ(failed, 0);
   limit(10);

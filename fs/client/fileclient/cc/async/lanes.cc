@@ -32,6 +32,8 @@ void ContainerLanes::Limit(const LaneLimits& limits) {
 
 // ---- Into a lane
 
+static uint32_t ContainerOf(uint32_t cid) { return Turns::IsForLookUps(cid) ? ~cid : cid; }
+
 void ContainerLanes::Run(VexClient* client, uint32_t cid, std::function<void()> job) {
   Run(client, cid, Workers::MakeStep(std::move(job)));
 }
@@ -46,8 +48,9 @@ void ContainerLanes::Run(VexClient* client, uint32_t cid, GlobalDispatchWA* step
 bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, LaneKey* lane) {
   // Stands for the servers of jobs that need several containers.
   constexpr int kSeveral = -1;
-  const auto [client, cid] = key;
-  *lane = {client, kind_ == kFindsLane ? Turns::kNoServer : 0, cid};
+  VexClient* const client = key.first;
+  const uint32_t cid = ContainerOf(key.second);
+  *lane = {client, kind_ == kFindsLane ? Turns::kNoServer : 0, key.second};
   if (!client) return true;
   // Jobs that keep their order do so whatever their servers, unless that would take for ever.
   const bool isInOrder = isOrdered_ && !client->HasSilentMaster(cid);
@@ -69,7 +72,7 @@ bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, 
 void ContainerLanes::LookUp(const ContainerKey& key, GlobalDispatchWA* job) {
   constexpr int kAskAgainMs = 5000;
   int master = 0;
-  if (!key.first->FindMasterOf(key.second, &master)) {
+  if (!key.first->FindMasterOf(ContainerOf(key.second), &master)) {
     return WorkerPool::RunAfter(kAskAgainMs, [this, key, job] { LookUp(key, job); });
   }
   StepList jobs;

@@ -38,7 +38,13 @@ void Turns::Line(Lane* lane) {
   const bool isLimited = IsLimited(lane->key);
   if (lane->waiting.Empty() || (isLimited && lane->running >= limits_.ofContainer)) return;
   Server* const server = lane->server;
-  (isLimited && lane->running > 0 ? server->busy : server->idle).PushBack(lane);
+  auto& lanes = isLimited && lane->running > 0 ? server->busy : server->idle;
+  // Jobs that keep their order may have to go behind look-ups, so these come first.
+  if (limits_.ofServer == 1 && IsForLookUps(lane->key.cid)) {
+    lanes.PushFront(lane);
+  } else {
+    lanes.PushBack(lane);
+  }
   Line(server);
 }
 

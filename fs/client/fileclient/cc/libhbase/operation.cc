@@ -99,7 +99,7 @@ bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const Strin
   uint32_t cid = ContainerOf(key, &tablet);
   mustFindTablet_ = cid == 0;
   if (mustFindTablet_) {
-    cid = vdbInode_->inode->primaryFid().cid;
+    cid = ~vdbInode_->inode->primaryFid().cid;
     if (!lookUps_) ++*(lookUps_ = NumLookUps(key));
   }
   return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,
@@ -116,7 +116,7 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
         !vexClient->HasSilentMaster(tableCid)) {
       mustFindTablet_ = true;
       ++*(lookUps_ = NumLookUps(key));
-      VexaThreadPool::MoveHandle(this, {vexClient, tableCid});
+      VexaThreadPool::MoveHandle(this, {vexClient, ~tableCid});
       return true;
     }
     EndLookUp();
