@@ -97,8 +97,8 @@ void Faults::AddOrders(Orders* orders, Later* later) {
               [this, later](std::istream& words, Orders::Lines*) {
                 int id = 0;
                 words >> id;
-                Remove(id);
-                later->Hurry(id);
+                const int last = Remove(id);
+                later->Hurry(id ? id : 1, last);
                 return "";
               });
 }
@@ -111,10 +111,11 @@ int Faults::Add(const Fault& fault) {
   return lastId_;
 }
 
-void Faults::Remove(int id) {
+int Faults::Remove(int id) {
   fs::MutexLock lock(mutex_);
   rules_.remove_if([id](const Rule& rule) { return id == 0 || rule.fault.id == id; });
   count_ = rules_.size();
+  return id ? id : lastId_;
 }
 
 std::optional<Fault> Faults::Find(const std::string& server, int program, int procedure) {

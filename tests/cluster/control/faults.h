@@ -57,8 +57,8 @@ class Faults {
   // `later` holds the delayed answers.
   void AddOrders(Orders* orders, Later* later);
   int Add(const Fault& fault) VEXA_EXCLUDES(mutex_);
-  // 0 removes all.
-  void Remove(int id) VEXA_EXCLUDES(mutex_);
+  // 0 removes all. Returns the last id that it has removed.
+  int Remove(int id) VEXA_EXCLUDES(mutex_);
   bool empty() const { return count_ == 0; }
 
   // The first rule that hits this request, in the order in which they were added.

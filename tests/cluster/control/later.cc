@@ -17,20 +17,21 @@ Later::~Later() {
 void Later::After(int ms, int fault, std::function<void()> function) {
   {
     std::lock_guard<std::mutex> lock(mutex_);
+    if (over_.contains(fault)) ms = 0;
     due_.emplace(Clock::now() + std::chrono::milliseconds(ms), Step{fault, std::move(function)});
   }
   changed_.notify_one();
 }
 
-void Later::Hurry(int fault) {
+void Later::Hurry(int firstFault, int lastFault) {
   {
     std::lock_guard<std::mutex> lock(mutex_);
+    for (int fault = firstFault; fault <= lastFault; ++fault) over_.insert(fault);
     std::multimap<Clock::time_point, Step> all;
     all.swap(due_);
     const auto now = Clock::now();
     for (auto& [when, step] : all) {
-      const bool isDue = step.fault != 0 && (fault == 0 || step.fault == fault);
-      due_.emplace(isDue ? std::min(when, now) : when, std::move(step));
+      due_.emplace(over_.contains(step.fault) ? std::min(when, now) : when, std::move(step));
     }
   }
   changed_.notify_one();

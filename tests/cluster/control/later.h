@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 
 namespace vexa::cluster {
@@ -17,8 +18,8 @@ class Later {
 
   // `fault`: the rule that causes the delay; 0: none.
   void After(int ms, int fault, std::function<void()> function);
-  // Runs what this rule delays right away; 0: what any rule delays.
-  void Hurry(int fault);
+  // From now on, these rules delay nothing: what waits for them runs right away.
+  void Hurry(int firstFault, int lastFault);
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -33,6 +34,7 @@ class Later {
   std::mutex mutex_;  // guards what follows; a std::mutex, as condition_variable needs one
   std::condition_variable changed_;
   std::multimap<Clock::time_point, Step> due_;
+  std::set<int> over_;  // rules that delay nothing any more
   bool ends_ = false;
   std::thread thread_;
 };
