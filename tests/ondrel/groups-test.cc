@@ -583,29 +583,36 @@ TEST_F(GroupTest, TopicsChangeDuringALookup) {
 // The server hears of all topics that a member gives up, also of those that it has just found.
 TEST_F(GroupTest, GivesUpTopicsAfterALookup) {
   config_.SetMetadataMaxAgeMillis(100'000);  // a look every 10 s
-  Member& a = Join("a", {"u", "v", "w"});
-  const auto looksAgain = [&] {
-    cluster_->Log();
-    return PollUntil([&] { return !cluster_->Requests(DBServerProgramId, GetProc).empty(); });
+  const auto acknowledges = [&] {
+    return !cluster_->Requests(OndrelServerProgramId, SubscriptionAckProc).empty();
   };
-  const int slow =
-      cluster_->Inject({.program = DBServerProgramId, .procedure = GetProc, .holdMs = 60'000});
-  ASSERT_TRUE(looksAgain());
-  const int busy = cluster_->Inject({.program = OndrelServerProgramId,
-                                     .procedure = SubscriptionAckProc,
-                                     .times = -1,
-                                     .holdMs = 60'000});
+  const auto passTimeUntil = [&](const auto& condition) {
+    return Eventually([&] {
+      time_.Advance(100);
+      return condition();
+    });
+  };
+  Fault fault{.program = OndrelServerProgramId, .procedure = SubscriptionAckProc, .status = ENOENT};
+  cluster_->Inject(fault);
+  cluster_->Log();
+  Member& a = Join("a", {"u", "v", "w"});
+  ASSERT_TRUE(PollUntil(acknowledges));
+  fault = {.program = fault.program, .procedure = fault.procedure, .times = -1, .holdMs = 600'000};
+  const int busy = cluster_->Inject(fault);
   CreateTopic("u");
-  for (int32_t id = 0; id < 3; ++id) Send("u", id, 1);
-  ASSERT_TRUE(PollUntil([&] { return read_ == sent_; }));
-  cluster_->Heal(slow);
-  ASSERT_TRUE(looksAgain());
+  cluster_->Log();
+  ASSERT_TRUE(passTimeUntil(acknowledges));  // it has asked for all topics again before
   CreateTopic("v");
-  ASSERT_TRUE(looksAgain());
-  ASSERT_TRUE(looksAgain());  // it knows the last answer by now
+  for (int looks = 0; looks < 3; ++looks) {  // it knows the second one's answer
+    cluster_->Log();
+    ASSERT_TRUE(
+        passTimeUntil([&] { return !cluster_->Requests(DBServerProgramId, GetProc).empty(); }));
+  }
+  Poll(a);
+  EXPECT_EQ(Of(a).size(), 3U);  // those of `u`
   EXPECT_EQ(a.consumer->Unsubscribe(), 0);
   cluster_->Heal(busy);
-  EXPECT_TRUE(Eventually([&] {
+  EXPECT_TRUE(passTimeUntil([&] {
     const auto told = cluster_->Requests(OndrelServerProgramId, SubscriptionProc);
     return !told.empty() && told.back().As<SubscriptionRequest>().unsubscriptiontopics_size() == 3;
   }));

@@ -88,7 +88,7 @@ void ListenerImpl::AskAgain(const ListenerTopicRef& topic) {
   // Without a turn, it may have been found or given up meanwhile.
   if (!topic->isOnUnknownList_) return;
   GroupStream* const stream = groupStreams_.find(topic->streamName())->second.get();
-  stream->topics.at(topic->topicName()).isAsked = false;
+  stream->topics.at(topic->topicName()).isFound = true;
   SettleSoon(stream);
 }
 
@@ -102,8 +102,7 @@ void ListenerImpl::AskForAll() {
 void ListenerImpl::GiveTopicsBack() {
   for (const auto& [name, stream] : groupStreams_) {
     for (const auto& [topicName, topic] : stream->topics) {
-      // Missing topics were asked for, too, even if that is about to be done again.
-      if (topic.isAsked || topic.topic->isOnUnknownList_) stream->left.emplace(topicName);
+      if (topic.isAsked) stream->left.emplace(topicName);
     }
     stream->topics.clear();
     SettleSoon(stream.get());
@@ -211,7 +210,8 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
     if (closing_ || (firstPollPending_ && changesOverInPoll_)) return 0;
     const bool isAll = std::exchange(stream->wantsAll, false);
     for (auto& [name, topic] : stream->topics) {
-      if (std::exchange(topic.isAsked, true) && !isAll) continue;
+      const bool isFound = std::exchange(topic.isFound, false);
+      if (std::exchange(topic.isAsked, true) && !isFound && !isAll) continue;
       TRACE(Ondrel, DEBUG, "sending subscription request for topic %s",
             topic.topic->streamTopicName().c_str());
       request.add_subscriptiontopics(name.data(), name.size());
