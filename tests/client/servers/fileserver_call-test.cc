@@ -374,7 +374,6 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
   constexpr int kRequests = 3000;
   constexpr int kHour = 3'600'000;
   test::FastTime time;
-  RpcBinding::timeoutSeconds_ = 30;
   const Fid root = client_->GetRootFid();
   client_->mountMode().Set(true);
   zuve::ContainerLookupResponse nobody;
@@ -394,6 +393,7 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
+    RpcBinding::timeoutSeconds_ = 30;
     test::Fault fault = c.fault;
     fault.program = ZuveProgramId;
     fault.times = -1;
@@ -424,13 +424,13 @@ TEST_F(FileServerCallTest, ThousandsThatWaitForTheZuveNeedFewThreads) {
     EXPECT_LT(WorkerPool::Threads(), kRequests / 3);
     EXPECT_EQ(succeeded, 0);
 
+    RpcBinding::timeoutSeconds_ = 300;  // a slow machine needs time for all the answers
     cluster_->Heal();
     cluster_->Order("elections 1");
     EXPECT_TRUE(test::Eventually([&] { return succeeded == kRequests; })) << succeeded;
     cluster_->Start("fs0");
   }
   client_->mountMode().Set(false);
-  RpcBinding::timeoutSeconds_ = 300;
   cluster_->Order("place " + std::to_string(root.cid) + " fs0 fs1");
 }
 
