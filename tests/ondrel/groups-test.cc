@@ -583,36 +583,34 @@ TEST_F(GroupTest, TopicsChangeDuringALookup) {
 // The server hears of all topics that a member gives up, also of those that it has just found.
 TEST_F(GroupTest, GivesUpTopicsAfterALookup) {
   config_.SetMetadataMaxAgeMillis(100'000);  // a look every 10 s
-  const auto acknowledges = [&] {
-    return !cluster_->Requests(OndrelServerProgramId, SubscriptionAckProc).empty();
-  };
-  const auto passTimeUntil = [&](const auto& condition) {
+  const auto awaitNext = [&](int program, int procedure) {
+    cluster_->Log();
     return Eventually([&] {
       time_.Advance(100);
-      return condition();
+      return !cluster_->Requests(program, procedure).empty();
     });
   };
-  Fault fault{.program = OndrelServerProgramId, .procedure = SubscriptionAckProc, .status = ENOENT};
-  cluster_->Inject(fault);
-  cluster_->Log();
-  Member& a = Join("a", {"u", "v", "w"});
-  ASSERT_TRUE(PollUntil(acknowledges));
-  fault = {.program = fault.program, .procedure = fault.procedure, .times = -1, .holdMs = 600'000};
+  Fault fault{.program = OndrelServerProgramId, .procedure = SubscriptionAckProc, .times = -1};
+  fault.status = ENOENT;  // makes it ask for all topics again
+  const int forgetful = cluster_->Inject(fault);
+  fault.status.reset();
+  fault.holdMs = 600'000;
   const int busy = cluster_->Inject(fault);
+  Member& a = Join("a", {"u", "v", "w"});
+  Poll(a);
+  ASSERT_TRUE(awaitNext(OndrelServerProgramId, SubscriptionAckProc));
   CreateTopic("u");
-  cluster_->Log();
-  ASSERT_TRUE(passTimeUntil(acknowledges));  // it has asked for all topics again before
+  ASSERT_TRUE(awaitNext(OndrelServerProgramId, SubscriptionProc));
+  cluster_->Heal(forgetful);
+  ASSERT_TRUE(awaitNext(OndrelServerProgramId, SubscriptionAckProc));
   CreateTopic("v");
   for (int looks = 0; looks < 3; ++looks) {  // it knows the second one's answer
-    cluster_->Log();
-    ASSERT_TRUE(
-        passTimeUntil([&] { return !cluster_->Requests(DBServerProgramId, GetProc).empty(); }));
+    ASSERT_TRUE(awaitNext(DBServerProgramId, GetProc));
   }
-  Poll(a);
-  EXPECT_EQ(Of(a).size(), 3U);  // those of `u`
+  EXPECT_TRUE(PollUntil([&] { return Of(a).size() == 3; }));  // those of `u`
   EXPECT_EQ(a.consumer->Unsubscribe(), 0);
   cluster_->Heal(busy);
-  EXPECT_TRUE(passTimeUntil([&] {
+  EXPECT_TRUE(PollUntil([&] {
     const auto told = cluster_->Requests(OndrelServerProgramId, SubscriptionProc);
     return !told.empty() && told.back().As<SubscriptionRequest>().unsubscriptiontopics_size() == 3;
   }));
