@@ -224,7 +224,7 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
         } else {
           models[t][key] = value;
         }
-        if (random() % 100 == 0) puts().FlushRange(key);
+        if (random() % 100 == 0) puts().FlushRange({key});
         if (random() % 500 == 0) puts().FlushPutBuffers();
       }
     });
@@ -300,7 +300,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   // Nobody waits for the row, so the next caller that puts is told, and so are flushes before that.
   refuse();
   EXPECT_EQ(Put("a", "3"), 0);
-  puts().FlushRange("a");
+  puts().FlushRange({"a"});
   EXPECT_EQ(puts().FlushPutBuffers(), EACCES);
   EXPECT_EQ(puts().FlushPutBuffers(), EACCES);
   EXPECT_EQ(PutNow("a", "4"), EIO);
@@ -311,7 +311,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
     refuse();
     PutBatch batch;
     EXPECT_EQ(Put("a", "6", &batch), 0);
-    puts().FlushRange("a");
+    puts().FlushRange({"a"});
     EXPECT_EQ(table.flushError(), 0);
   }
   EXPECT_EQ(table.TakeFlushError(), EACCES);

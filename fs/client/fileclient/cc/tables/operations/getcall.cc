@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tables/operations/getcall.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "fs/client/fileclient/cc/config/settings.h"
@@ -21,7 +22,11 @@ GetCall::~GetCall() { apiCommonFreeArenas(arenaList_); }
 void GetCall::FlushPuts() {
   TablePuts* const puts = table.putsIfAny();
   if (!puts) return;
-  for (ApiCommonGet* const get : gets) puts->FlushRange(get->getKey());
+  std::vector<StringRef> keys;
+  keys.reserve(gets.size());
+  for (ApiCommonGet* const get : gets) keys.push_back(get->getKey());
+  std::sort(keys.begin(), keys.end(), StringRef::Less());
+  puts->FlushRange(keys);
 }
 
 Arena* GetCall::NewArena() {

@@ -16,7 +16,7 @@
 namespace vexa::fs {
 
 void FlushRow(Inode* table, const StringRef& key) {
-  if (TablePuts* const puts = Table::Of(*table).putsIfAny()) puts->FlushRange(key);
+  if (TablePuts* const puts = Table::Of(*table).putsIfAny()) puts->FlushRange({key});
 }
 
 void TraceRowFailure(const RowCallName& name, int err) {

@@ -190,12 +190,15 @@ int TablePutsImpl::FlushPutBuffers(const StringRef& startKey, const StringRef& e
   return Table::Of(*inode_).flushError();
 }
 
-void TablePutsImpl::FlushRange(const StringRef& key) {
+void TablePutsImpl::FlushRange(const std::vector<StringRef>& keys) {
   DbClntPutBufferWaiter waiter{.forCallbacks = false};
   MutexLock lock(mtx_);
-  while (DbClntPutBuffer* const b = putbufMap_.FindOfAnyUser(key)) Leave(b);
+  for (const StringRef& key : keys) {
+    while (DbClntPutBuffer* const b = putbufMap_.FindOfAnyUser(key)) Leave(b);
+  }
   for (DbClntPutBuffer* b = left_.Front(); b; b = left_.Next(b)) {
-    if (!b->InRange(key)) continue;
+    const auto key = std::lower_bound(keys.begin(), keys.end(), b->startKey, StringRef::Less());
+    if (key == keys.end() || !b->InRange(*key)) continue;
     Await(b, &waiter);
     inode_->client()->cidCache().GetWaits(b->tablet->fid_.cid);
   }

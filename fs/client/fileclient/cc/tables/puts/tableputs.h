@@ -34,7 +34,7 @@ class TablePutsImpl final : public TablePuts {
   int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) override;
 
   int FlushPutBuffers(const StringRef& startKey, const StringRef& endKey) override;
-  void FlushRange(const StringRef& key) override;
+  void FlushRange(const std::vector<StringRef>& keys) override;
   int FlushPutBuffers(uint64_t streamId) override;
   void StartFlush() override;
   bool StartFlush(const StringRef& startKey, const StringRef& endKey, DispatchCallback cb,
