@@ -258,6 +258,31 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
   EXPECT_EQ(Stored(), expected);
 }
 
+// Others may always put new rows, so readers of many rows wait only once.
+TEST_F(PutsTest, RangeFlushesIncludeOnlyFormerPuts) {
+  Create({}, {"m"});
+  cluster_->Log();
+  const test::Fault hold{
+      .program = DBServerProgramId, .procedure = PutProc, .times = 2, .holdMs = 60'000};
+  const int former = cluster_->Inject(hold);
+  EXPECT_EQ(Put("a", "1"), 0);
+  EXPECT_EQ(Put("x", "1"), 0);
+  std::atomic<bool> hasWaited{false};
+  std::thread reader([&] {
+    puts().FlushRange({"a", "n", "x"});
+    hasWaited = true;
+  });
+  EXPECT_TRUE(cluster_->AwaitRequests(2, DBServerProgramId, PutProc));  // both at once
+  cluster_->Inject(hold);
+  EXPECT_EQ(Put("n", "2"), 0);
+  EXPECT_FALSE(hasWaited);
+  cluster_->Heal(former);
+  EXPECT_TRUE(Eventually([&] { return hasWaited.load(); }));
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"x", "1"}}));
+  cluster_->Heal();
+  reader.join();
+}
+
 // The messages of one feed arrive in the order in which they were put, whatever their keys are.
 TEST_F(PutsTest, MessagesOfAFeedKeepTheirOrder) {
   TableAttr attr;

@@ -417,6 +417,47 @@ TEST_P(ScannerTest, WaitsOnlyForPutsOfItsRange) {
   }
 }
 
+// A tablet is read as soon as it has the former puts, even if others don't.
+TEST_P(ScannerTest, WaitsForPutsTabletByTablet) {
+  CreateTable({"m"});
+  Put({{"a", "1"}, {"n", "1"}});
+  cluster_->Log();
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .holdMs = 60'000});
+  Put({{"n", "2"}}, {.shouldFlush = true});
+  ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
+  Put({{"a", "2"}}, {});
+
+  VexaCScan firstRow;
+  ASSERT_EQ(firstRow.setFilter("PageFilter(1)"), 0);
+  Scanner page(table_.get(), {.filter = firstRow.getFilterMsg(), .shouldFlush = true});
+  Model found;
+  EXPECT_EQ(Read(&page, &found), 0);
+  EXPECT_EQ(found, (Model{{"a", "2"}}));
+  Scanner all(table_.get(), {.shouldFlush = true});
+  ScannedRows rows;
+  ASSERT_EQ(Next(&all, 100, &rows), 0);
+  ASSERT_EQ(rows.size(), 1u);
+  EXPECT_EQ(Value(rows[0]), "2");
+  cluster_->Heal();
+  EXPECT_EQ(Read(&all, &found), 0);
+  EXPECT_EQ(found, (Model{{"a", "2"}, {"n", "2"}}));
+}
+
+// The client doesn't know yet that the first tablet has the second one's rows.
+TEST_P(ScannerTest, WaitsForPutsIntoMergedTablets) {
+  CreateTable({"m"});
+  Put({{"a", "1"}, {"n", "1"}});
+  cluster_->Log();
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .holdMs = 100});
+  Put({{"n", "2"}}, {.shouldFlush = true});
+  ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
+  cluster_->Order("merge " + path_ + " a");
+  Scanner scanner(table_.get(), {.shouldFlush = true});
+  Model found;
+  EXPECT_EQ(Read(&scanner, &found), 0);
+  EXPECT_EQ(found, (Model{{"a", "1"}, {"n", "2"}}));
+}
+
 // Tablets of a stream whose messages are all too old needn't be asked. But what the client knows of
 // them is as old as its cache.
 TEST_P(ScannerTest, PassesOverOldMessages) {

@@ -108,6 +108,7 @@ class DbClntPutBuffer final : public WriteBuffer {
   int64_t pauseMs = 0;  // see PutSender::Run
 
   State state = kFilling;
+  uint64_t leftAs = 0;  // counts the table's buffers in the order in which they left
   bool hasLargeRow = false;
   bool hasRegularPuts = false;
   size_t bytesUsed = 0;

@@ -37,6 +37,7 @@ void TablePutsImpl::LeaveAlone(DbClntPutBuffer* buffer) {
   if (filling_.Empty()) PutFlusher::Of(*inode_->client()).Remove(this);
   left_.PushBack(buffer);
   buffer->state = DbClntPutBuffer::kLeft;
+  buffer->leftAs = ++numLeft_;
   unflushedPutBytes_ -= buffer->bytesUsed;
   flushedPutBytes_ += buffer->bytesUsed;
   if (turns_.Leave(buffer)) Enqueue(buffer);
@@ -172,21 +173,22 @@ void TablePutsImpl::WaitBehind(DbClntPutBufferWaiter* waiter) {
   while (waiter->count > 0) waiter->wakeup.Wait(mtx_);
 }
 
-void TablePutsImpl::FlushAndAwait(const StringRef& startKey, const StringRef& endKey,
-                                  DbClntPutBufferWaiter* waiter) {
-  LeaveAll();
+void TablePutsImpl::AwaitRange(uint64_t* flush, const StringRef& startKey, const StringRef& endKey,
+                               DbClntPutBufferWaiter* waiter) {
+  bool isDone = true;
   for (const BufferList* list : {&left_, &arrived_}) {
     for (DbClntPutBuffer* b = list->Front(); b; b = list->Next(b)) {
+      if (b->leftAs > *flush || !HasToWait(*b, *waiter)) continue;
+      isDone = false;
       if (b->Overlaps(startKey, endKey)) Await(b, waiter);
     }
   }
+  if (isDone) *flush = 0;
 }
 
-int TablePutsImpl::FlushPutBuffers(const StringRef& startKey, const StringRef& endKey) {
-  DbClntPutBufferWaiter waiter{.forCallbacks = !RunsCallbacks::Here()};
-  MutexLock lock(mtx_);
-  FlushAndAwait(startKey, endKey, &waiter);
-  WaitBehind(&waiter);
+int TablePutsImpl::FlushPutBuffers() {
+  uint64_t flush = StartFlush();
+  AwaitFlush(&flush, {}, {});
   return Table::Of(*inode_).flushError();
 }
 
@@ -219,12 +221,23 @@ int TablePutsImpl::FlushPutBuffers(uint64_t streamId) {
   return FlushSpecificPutBuffers(&batch, true);
 }
 
-void TablePutsImpl::StartFlush() {
+uint64_t TablePutsImpl::StartFlush() {
   MutexLock lock(mtx_);
   LeaveAll();
+  return numLeft_;
 }
 
-bool TablePutsImpl::StartFlush(const StringRef& startKey, const StringRef& endKey,
+bool TablePutsImpl::AwaitFlush(uint64_t* flush, const StringRef& startKey,
+                               const StringRef& endKey) {
+  DbClntPutBufferWaiter waiter{.forCallbacks = !RunsCallbacks::Here()};
+  MutexLock lock(mtx_);
+  AwaitRange(flush, startKey, endKey, &waiter);
+  const bool waits = waiter.count > 0;
+  WaitBehind(&waiter);
+  return waits;
+}
+
+bool TablePutsImpl::AwaitFlush(uint64_t* flush, const StringRef& startKey, const StringRef& endKey,
                                DispatchCallback cb, void* arg) {
   struct FlushWA {
     const DispatchCallback cb;
@@ -234,7 +247,7 @@ bool TablePutsImpl::StartFlush(const StringRef& startKey, const StringRef& endKe
   };
   std::unique_ptr<FlushWA> wa(new FlushWA{cb, arg});
   MutexLock lock(mtx_);
-  FlushAndAwait(startKey, endKey, &wa->waiter);
+  AwaitRange(flush, startKey, endKey, &wa->waiter);
   if (wa->waiter.count == 0) return false;
   const auto arrived = [](void* flush, int) {
     const std::unique_ptr<FlushWA> done(static_cast<FlushWA*>(flush));

@@ -56,22 +56,25 @@ class TablePuts : public TableExtension {
 
   // ---- Flushes. They include everything that anybody has put before the call.
 
-  // Sends all buffers of the table, and waits for those that may have rows from `startKey` up to
-  // before `endKey`; empty keys are no limits. Also waits for their rows' callbacks, unless it is
-  // called by a callback. Returns the recorded error of a background flush, but doesn't clear it: a
-  // call that returns the error to the program clears it with Table::TakeFlushError.
-  virtual int FlushPutBuffers(const StringRef& startKey = {}, const StringRef& endKey = {}) = 0;
+  // Waits for all buffers of the table, and also for their rows' callbacks, unless it is called by
+  // a callback. Returns the recorded error of a background flush, but doesn't clear it: a call that
+  // returns the error to the program clears it with Table::TakeFlushError.
+  virtual int FlushPutBuffers() = 0;
   // Waits for the buffers with rows near these keys, which are sorted. Errors are reported only to
   // the callers that put the rows.
   virtual void FlushRange(const std::vector<StringRef>& keys) = 0;
   // Waits for the buffers with rows of this stream.
   virtual int FlushPutBuffers(uint64_t streamId) = 0;
-  // Starts to flush all buffers without waiting.
-  virtual void StartFlush() = 0;
-  // The same. `cb` gets 0, on the calling thread's queue, when the rows between these keys have
+  // Starts to flush all buffers without waiting. Returns a number for AwaitFlush.
+  virtual uint64_t StartFlush() = 0;
+  // Waits for those buffers of the flush that may have rows from `startKey` up to before `endKey`,
+  // and for callbacks as above; empty keys are no limits. False if it needn't wait. `*flush`
+  // becomes 0 when there is nothing left to wait for, whatever the keys.
+  virtual bool AwaitFlush(uint64_t* flush, const StringRef& startKey, const StringRef& endKey) = 0;
+  // The same without waiting: `cb` gets 0, on the calling thread's queue, when these rows have
   // arrived; their own callbacks may come later. False, and no callback, when they already have.
-  virtual bool StartFlush(const StringRef& startKey, const StringRef& endKey, DispatchCallback cb,
-                          void* arg) = 0;
+  virtual bool AwaitFlush(uint64_t* flush, const StringRef& startKey, const StringRef& endKey,
+                          DispatchCallback cb, void* arg) = 0;
   // Flushes the buffers of one call. With `shouldBlock`, waits for them and returns the first error
   // of the call's rows.
   virtual int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) = 0;

@@ -33,12 +33,13 @@ class TablePutsImpl final : public TablePuts {
   bool TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) override;
   int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) override;
 
-  int FlushPutBuffers(const StringRef& startKey, const StringRef& endKey) override;
+  int FlushPutBuffers() override;
   void FlushRange(const std::vector<StringRef>& keys) override;
   int FlushPutBuffers(uint64_t streamId) override;
-  void StartFlush() override;
-  bool StartFlush(const StringRef& startKey, const StringRef& endKey, DispatchCallback cb,
-                  void* arg) override;
+  uint64_t StartFlush() override;
+  bool AwaitFlush(uint64_t* flush, const StringRef& startKey, const StringRef& endKey) override;
+  bool AwaitFlush(uint64_t* flush, const StringRef& startKey, const StringRef& endKey,
+                  DispatchCallback cb, void* arg) override;
   int FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) override;
 
   // Flushes the buffers created before that time.
@@ -99,9 +100,8 @@ class TablePutsImpl final : public TablePuts {
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
   static void Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter);
-  // Flushes all buffers, but awaits only those with this range.
-  void FlushAndAwait(const StringRef& startKey, const StringRef& endKey,
-                     DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
+  void AwaitRange(uint64_t* flush, const StringRef& startKey, const StringRef& endKey,
+                  DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
   void WaitBehind(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
   // Empties the batch. Nobody will ask for the results of its rows any more.
   static void GiveUp(PutBatch* batch);
@@ -122,6 +122,7 @@ class TablePutsImpl final : public TablePuts {
   // Filling buffers by size, in steps of 8 KiB; the last list has all larger ones.
   std::array<SizeList, 17> pbufBucketBySize_ VEXA_GUARDED_BY(mtx_);
 
+  uint64_t numLeft_ VEXA_GUARDED_BY(mtx_) = 0;          // how many buffers have ever left
   size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // in filling buffers
   size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // in buffers that have left, until kDone
   uint32_t memFullWaiters_ VEXA_GUARDED_BY(mtx_) = 0;

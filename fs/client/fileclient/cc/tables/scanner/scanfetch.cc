@@ -84,28 +84,18 @@ void ScanFetch::Run(int) {
   isSchemaOld_ = false;
   tries_ = {};
   verdict_ = {};
-  TablePuts* const puts = shouldFlush_ ? Table::Of(*table_).putsIfAny() : nullptr;
-  shouldFlush_ = false;
-  const std::string &from = request_.startkey(), &to = request_.endkey();
-  if (puts && waits()) {
-    puts->FlushPutBuffers(from, to);
-  } else if (puts && puts->StartFlush(from, to, Next<&ScanFetch::Flushed>(), this)) {
-    return;
-  }
-  Flushed(0);
-}
-
-// Ignores errors of the flush: they are reported to the callers that put the rows.
-void ScanFetch::Flushed(int) {
   Table& table = Table::Of(*table_);
+  TablePuts* const puts = std::exchange(shouldFlush_, false) ? table.putsIfAny() : nullptr;
+  if (puts) flush_ = puts->StartFlush();
   schema_ = table.schema().Get();
   if (schema_) return LookUp(0);
   DoWaitingIn<&ScanFetch::LookUp>(&SchemaLanes(), table_->primaryFid().cid,
                                   [this, &table] { return GetSchema(&table, &schema_); });
 }
 
+// Puts that haven't arrived yet may be newer than what is known of the tablet.
 bool ScanFetch::IsTooOld(const TabletEntry& tablet) const {
-  return schema_->ondrel && request_.constraint().has_mintimestamp() &&
+  return !flush_ && schema_->ondrel && request_.constraint().has_mintimestamp() &&
          tablet.hasOndrelTimeRange_ && tablet.maxTime_ < request_.constraint().mintimestamp();
 }
 
@@ -139,8 +129,30 @@ void ScanFetch::LookedUp(int err) {
   LookUp(0);
 }
 
+// Ignores errors of the puts: they are reported to the callers that put the rows.
+bool ScanFetch::AwaitsPuts() {
+  if (!flush_) return false;
+  const string &from = request_.startkey(), &end = tablet_->endKey_;
+  const string& to = end.empty() || ReachesEnd(end) ? request_.endkey() : end;
+  TablePuts& puts = Table::Of(*table_).puts();
+  if (!waits()) {
+    if (puts.AwaitFlush(&flush_, from, to, Next<&ScanFetch::LookUp>(), this)) return true;
+  } else if (puts.AwaitFlush(&flush_, from, to)) {
+    Post<&ScanFetch::LookUp>();
+    return true;
+  }
+  return false;
+}
+
+bool ScanFetch::PassesTablet() const {
+  const string& end = tablet_->endKey_;
+  if (end.empty()) return false;
+  return response_.has_nextkey() ? response_.nextkey() > end : !ReachesEnd(end);
+}
+
 void ScanFetch::Ask() {
   if (verdict_.IsFinal(scan_.tablet, tablet_->fid_)) return Fail(verdict_.error);
+  if (AwaitsPuts()) return;
   request_.set_schemaversion(schema_->version);
   request_.set_schemaversionpri(schema_->versionPri);
   if (schema_->ondrel) request_.set_ondrelcompactedrowok(true);
@@ -163,15 +175,28 @@ void ScanFetch::Answered(int err) {
     }
     return TryAgain(verdict);
   }
+  verdict_ = {};
+  if (!flush_ || !PassesTablet()) return TakeAnswer();
+  lookup_.emplace(table_.get(), request_.startkey());
+  Do<&ScanFetch::Confirmed>(&*lookup_);
+}
+
+// If the tablet was merged with the next one, the reply may lack puts that weren't awaited.
+void ScanFetch::Confirmed(int err) {
+  const bool isSame = !err && lookup_->tablet->endKey_ == tablet_->endKey_;
+  isSame ? TakeAnswer() : LookedUp(err);
+}
+
+void ScanFetch::TakeAnswer() {
   const std::string before = request_.startkey();
   if (const int wrong = MoveOn(response_)) return Fail(wrong);
   Store(response_, scan_.rows());
   if (buffer || !response_.has_nextkey()) return End();
   if (request_.startkey() == before) {  // no progress, although there are more rows
+    const bool hard = client().mountMode().IsHard();
     return TryAgain(JudgeRowStatus(EAGAIN, hard, clk::MonoMs(), &tries_));
   }
   tries_ = {};
-  verdict_ = {};
   LookUp(0);
 }
 

@@ -63,11 +63,15 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   friend AsyncOp;
 
   void Run(int);
-  void Flushed(int);
   void LookUp(int err);
   void LookedUp(int err);
   void Ask();
+  // Whether it has to wait for the client's own puts before it can ask the tablet. Afterwards, the
+  // tablet is looked up again.
+  bool AwaitsPuts();
   void Answered(int err);
+  void Confirmed(int err);
+  void TakeAnswer();
   void TryAgain(const TabletVerdict& verdict);
   void Fail(int err);
   void ReachedEnd();
@@ -80,6 +84,8 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   // Sets the start key after a reply. EPROTO when that makes no progress.
   int MoveOn(const ScanResponse& reply);
   void Store(const ScanResponse& reply, const iovec& payload);
+  // Whether the reply may tell of keys behind the tablet's end.
+  bool PassesTablet() const;
   // Whether all messages of a stream's tablet are older than those wanted.
   bool IsTooOld(const TabletEntry& tablet) const;
   bool ReachesEnd(const std::string& key) const;
@@ -89,6 +95,7 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   const bool shouldDecompress_;
   const bool isIndex_;
   bool shouldFlush_;
+  uint64_t flush_ = 0;  // of the puts that the scan has to see; 0: all have arrived
 
   ScanRequest request_;
   ScanResponse response_;
