@@ -100,6 +100,7 @@ class TablePutsImpl final : public TablePuts {
   void StateChanged(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
   static void Await(DbClntPutBuffer* buffer, DbClntPutBufferWaiter* waiter);
+  // Finds the buffers for AwaitFlush.
   void AwaitRange(uint64_t* flush, const StringRef& startKey, const StringRef& endKey,
                   DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);
   void WaitBehind(DbClntPutBufferWaiter* waiter) VEXA_REQUIRES(mtx_);

@@ -24,7 +24,7 @@ struct ScanArgs {
   RowConstraint constraint = {};
   const FilterMsg* filter = nullptr;
   int64_t rowsAtATime = 0;        // per reply; 0: as many as fit
-  bool shouldFlush = false;       // first wait for the client's own puts of this range
+  bool shouldFlush = false;       // include what the client itself has put before
   bool shouldDecompress = false;  // for a stream's documents
   bool isPrivilegedOp = false;
 
