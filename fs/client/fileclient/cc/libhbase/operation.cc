@@ -16,7 +16,6 @@
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
-#include "fs/rpc/rpcbinding.h"
 
 namespace vexa::db {
 
@@ -137,8 +136,7 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
 }
 
 bool VexaDBOpHandle::IsLate(const VexaDBClientHandle& client) const {
-  const int64_t mostMs = int64_t{RpcBinding::timeoutSeconds_} * 1000 * kSoftTries;
-  return !client.vdbConn->vexClient->mountMode().IsHard() && clk::MonoMs() - sentMs_ >= mostMs;
+  return !client.vdbConn->vexClient->mountMode().IsHard() && clk::MonoMs() - sentMs_ >= SoftRowMs();
 }
 
 void DestroyResults(std::vector<hb_result_t>* results) {
