@@ -699,13 +699,14 @@ TEST_F(TableApiTest, ChangesOfARowKeepTheirOrderWhileTheTableIsOpenedAnew) {
   }
 }
 
-// Whether their tablet is known or not.
+// Whether their tablet is known or not, on hard and on soft mounts.
 TEST_F(TableApiTest, RequestsForASilentServerLeaveThreadsToOthers) {
   const string key = "z";
   hb_client_t client = Client();
   const fs::InodeRef table = Spread({"a", key});
   ASSERT_TRUE(table);
-  for (const bool isKnown : {true, false}) {
+  for (const auto& [isHard, isKnown] : {std::pair(true, true), {true, false}, {false, false}}) {
+    client_->mountMode().Set(isHard);
     if (!isKnown) fs::Table::Of(*table).tablets().ClearTabletCache();
     Silence();
     constexpr int kGets = 30;
@@ -727,6 +728,7 @@ TEST_F(TableApiTest, RequestsForASilentServerLeaveThreadsToOthers) {
     cluster_->Heal();
     EXPECT_TRUE(test::Eventually([&] { return ended == kGets; }));
   }
+  client_->mountMode().Set(true);
   Destroy(client);
 }
 
@@ -882,6 +884,51 @@ TEST_F(TableApiTest, LateRequestsArentSentToASilentServer) {
   Destroy(client);
 }
 
+// On a soft mount, requests fail as soon as the look-up of their tablet has, and those behind them
+// don't try any more if look-ups hang, even if the same server answers gets.
+TEST_F(TableApiTest, LookUpsThatFailArentRepeated) {
+  constexpr int kIncrements = 100;
+  const string key = "z";
+  hb_client_t client = Client();
+  const fs::InodeRef table = Spread({"a", key});
+  ASSERT_TRUE(table);
+  const auto forget = [&] {
+    fs::Table::Of(*table).tablets().ClearTabletCache();
+    hb_result_destroy(Read(client, "a"));
+    cluster_->Log();
+  };
+  const auto lookUps = [] {
+    return cluster_->Requests(fs::DBServerProgramId, fs::TabletLookupProc).size();
+  };
+  std::atomic<int> ended{0}, failed{0};
+  client_->mountMode().Set(false);
+  forget();
+  Refuse(fs::TabletLookupProc, EAGAIN);
+  Increment(client, key, &ended, &failed);
+  Flush(client);
+  EXPECT_EQ(failed, 1);
+  EXPECT_EQ(lookUps(), 1u);
+
+  forget();
+  cluster_->Inject({.program = fs::DBServerProgramId,
+                    .procedure = fs::TabletLookupProc,
+                    .times = -1,
+                    .holdMs = 600'000});
+  for (int i = 0; i < kIncrements; ++i) Increment(client, key, &ended, &failed);
+  {
+    fs::clk::TestTime time;
+    while (ended <= kIncrements) {
+      time.Advance(10'000);
+      hb_result_destroy(Read(client, "a"));
+    }
+  }
+  EXPECT_EQ(failed, kIncrements + 1);
+  EXPECT_LT(lookUps(), kIncrements);
+  cluster_->Heal();
+  client_->mountMode().Set(true);
+  Destroy(client);
+}
+
 // Although the first one has to look up the row's tablet, which has become known meanwhile.
 TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
   const string healthy = "a", unknown = "n", key = "z";
@@ -909,10 +956,8 @@ TEST_F(TableApiTest, ASingleThreadKeepsTheOrderOfARowsRequests) {
   limit(1);
   cluster_->Log();
   const auto hold = [](int procedure) {
-    return cluster_->Inject({.program = fs::DBServerProgramId,
-                             .procedure = procedure,
-                             .times = -1,
-                             .holdMs = 600'000});
+    return cluster_->Inject(
+        {.program = fs::DBServerProgramId, .procedure = procedure, .times = -1, .holdMs = 600'000});
   };
   const int lookUps = hold(fs::TabletLookupProc);
   std::atomic<int> ended{0}, failed{0};

@@ -129,7 +129,8 @@ int32_t hb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* e
 
 /* Returns 0 when there is something at the path. */
 int32_t hb_admin_table_exists(hb_admin_t admin, const char* name_space, const char* table_name);
-/* If the table exists, adds the families that it lacks; EEXIST when it already had the last one. */
+/* The table's directory has to exist. If the table exists, adds the families that it lacks; EEXIST
+ * when it already had the last one. */
 int32_t hb_admin_table_create(hb_admin_t admin, const char* name_space, const char* table_name,
                               const hb_columndesc families[], size_t num_families);
 int32_t hb_admin_table_delete(hb_admin_t admin, const char* name_space, const char* table_name);
@@ -184,7 +185,10 @@ int32_t hb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable);
 /* Returns EOPNOTSUPP: every change that calls back without an error is durable. */
 int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durability_t durability);
 
-int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell); /* the cell's row is ignored */
+/* The cell's row is ignored. Set its time, to INT64_MAX for the server's: 0 is 1970, so the put
+ * succeeds, but reads go on giving the newer value that is there. */
+int32_t hb_put_add_cell(hb_put_t put, const hb_cell_t* cell);
+/* This call and the next one refuse empty values, which hb_put_add_cell takes. */
 int32_t hb_put_add_column(hb_put_t put, const byte_t* family, size_t family_len,
                           const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                           size_t value_len);

@@ -11,12 +11,12 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_row_constraint.h"
 #include "fs/common/clock.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
-#include "fs/rpc/rpcbinding.h"
 
 namespace vexa::db {
 
@@ -98,6 +98,7 @@ bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const Strin
   TabletRef tablet;
   uint32_t cid = ContainerOf(key, &tablet);
   mustFindTablet_ = cid == 0;
+  hasGivenUp_ = false;
   if (mustFindTablet_) {
     cid = ~vdbInode_->inode->primaryFid().cid;
     if (!lookUps_) ++*(lookUps_ = NumLookUps(key));
@@ -108,10 +109,10 @@ bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const Strin
 
 bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const StringRef& key) {
   VexClient* const vexClient = client.vdbConn->vexClient.get();
+  const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
   if (!std::exchange(mustFindTablet_, false)) {
     // With a single thread, requests keep their order: this one goes behind those of its row that
     // wait for a look-up, although it knows the tablet.
-    const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
     if (clientInitParams->numThreadPoolThreads <= 1 && !lookUps_ && *NumLookUps(key) > 0 &&
         !vexClient->HasSilentMaster(tableCid)) {
       mustFindTablet_ = true;
@@ -122,23 +123,29 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
     EndLookUp();
     return false;
   }
-  // On a soft mount, it mustn't wait for longer than a request may.
-  if (!vexClient->mountMode().IsHard()) return false;
   TabletRef tablet;
   {
     const AsUserOf user(*client.vdbConn);
-    // After an error, the request itself fails in the same way.
-    if (user.err() || Table::Of(*vdbInode_->inode).tablets().GetTabletEntry(key, &tablet)) {
-      return false;
+    int err = user.err();
+    if (!err && !ContainerOf(key, &tablet)) {
+      // Look-ups may hang although their server answers gets.
+      CidCache& places = vexClient->cidCache();
+      const auto lookUp = [&] {
+        return Table::Of(*vdbInode_->inode).tablets().GetTabletEntry(key, &tablet);
+      };
+      const bool isTooLate = IsLate(client) && places.HoldsUpGets(~tableCid);
+      err = isTooLate ? EAGAIN : places.WatchGet(~tableCid, lookUp);
     }
+    // After other errors, the request itself fails in the same way.
+    hasGivenUp_ = err == EAGAIN && !vexClient->mountMode().IsHard();
+    if (err) return false;
   }
   VexaThreadPool::MoveHandle(this, {vexClient, tablet->fid_.cid});
   return true;
 }
 
 bool VexaDBOpHandle::IsLate(const VexaDBClientHandle& client) const {
-  const int64_t mostMs = int64_t{RpcBinding::timeoutSeconds_} * 1000 * kSoftTries;
-  return !client.vdbConn->vexClient->mountMode().IsHard() && clk::MonoMs() - sentMs_ >= mostMs;
+  return !client.vdbConn->vexClient->mountMode().IsHard() && clk::MonoMs() - sentMs_ >= SoftRowMs();
 }
 
 void DestroyResults(std::vector<hb_result_t>* results) {

@@ -78,6 +78,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   TableRef vdbInode_;         // only while a request is under way
   fs::AsyncCallTrace trace_;  // only while the request is traced
   int64_t sentMs_ = 0;        // by the program
+  bool hasGivenUp_ = false;   // no server tells where its row is; then it fails with EAGAIN
 
  private:
   int OpenPath(const VexaDBClientHandle& client, const std::string& path);

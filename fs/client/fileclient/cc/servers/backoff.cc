@@ -4,6 +4,7 @@
 #include <random>
 
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/rpc/rpcbinding.h"
 
 namespace vexa::fs {
 
@@ -29,6 +30,9 @@ bool MountMode::IsHard() const {
 void MountMode::MakeHard() {
   if (!g_clientSettings.disableHardMount.load(std::memory_order_relaxed)) Set(true);
 }
+
+int64_t SoftLookupMs() { return int64_t{RpcBinding::timeoutSeconds_} * 1000; }
+int64_t SoftRowMs() { return SoftLookupMs() * kSoftTries; }
 
 int ZuveBackoffSecs(int numTries, bool hard) { return hard ? std::min(numTries, 90) : 1; }
 

@@ -42,8 +42,13 @@ class SoftTries {
   const Switch* const former_;
 };
 
-// Tries of one request.
-constexpr int kSoftTries = 3;
+// For how long soft mounts try. A try takes up to RpcBinding::timeoutSeconds_.
+constexpr int kSoftTries = 3;                  // of one request
+constexpr int64_t kSoftTabletMs = 60'000;      // rows that servers refuse while tablets move
+constexpr int64_t kSoftProducerIdMs = 60'000;  // a producer that has no id yet
+int64_t SoftLookupMs();  // a thread that waits while another one looks up the same container
+int64_t SoftRowMs();     // a row's request that waits for its turn; then no silent server gets it
+
 constexpr int kHardTries = 10;  // delays stop growing here; a hard mount never gives up
 constexpr int MaxTries(bool hard) { return hard ? kHardTries : kSoftTries; }
 

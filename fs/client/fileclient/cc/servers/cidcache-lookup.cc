@@ -227,7 +227,7 @@ CidCache::CidCacheEntry* CidCache::GetEntry(uint32_t cid, bool needsMaster, int*
 
 int CidCache::WaitForLookup(uint32_t cid, std::shared_ptr<Lookup> lookup) {
   constexpr int64_t kLookMs = 1000;
-  const int64_t giveUpMs = clk::MonoMs() + int64_t{RpcBinding::timeoutSeconds_} * 1000;
+  const int64_t giveUpMs = clk::MonoMs() + SoftLookupMs();
   while (!lookup->hasEnded && !Find(cid)) {
     const int64_t nowMs = clk::MonoMs();
     // The present mode, because waiting threads may time out.

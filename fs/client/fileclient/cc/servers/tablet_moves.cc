@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/common/clock.h"
 
 namespace vexa::fs {
@@ -11,9 +12,9 @@ namespace vexa::fs {
 // ---- The rules
 
 static TabletVerdict Again(TabletStep step, int why, bool hard, int64_t nowMs, TabletTries* tries) {
-  constexpr int64_t kPauseMs = 100, kLongestPauseMs = 1000, kSoftMountMs = 60'000;
+  constexpr int64_t kPauseMs = 100, kLongestPauseMs = 1000;
   if (tries->pauses == 0) tries->beganMs = nowMs;
-  if (!hard && nowMs - tries->beganMs >= kSoftMountMs) return {.error = why};
+  if (!hard && nowMs - tries->beganMs >= kSoftTabletMs) return {.error = why};
   ++tries->pauses;
   return {
       .step = step, .error = why, .delayMs = std::min(tries->pauses * kPauseMs, kLongestPauseMs)};

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/client/ondrel/cc/producer/producertopicentry.h"
@@ -16,7 +17,6 @@ static bool IsFinalForId(int err) { return err == EACCES || err == ENOSYS || err
 
 int OndrelProducer::InitProducerID(const SendTarget& target, int64_t beganMs, ProducerInfo* info,
                                    bool* isFinal) {
-  constexpr int64_t kSoftMountMs = 60'000;
   OndrelStreamRef stream;
   int cause = 0;
   int err = OpenStreamAndCache(target.streamName(), &stream, &cause);
@@ -32,7 +32,7 @@ int OndrelProducer::InitProducerID(const SendTarget& target, int64_t beganMs, Pr
   }
   const bool isSoft = !GetDefaultVexClient().mountMode().IsHard();
   *isFinal = IsFinalForId(err) || IsStreamGone(cause) ||
-             (isSoft && clk::MonoMs() - beganMs >= kSoftMountMs);
+             (isSoft && clk::MonoMs() - beganMs >= kSoftProducerIdMs);
   return err;
 }
 
