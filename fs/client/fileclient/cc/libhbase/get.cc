@@ -99,6 +99,7 @@ bool VexaDBGetHandle::Enqueue(bool failIfQueueFull) {
 }
 
 bool VexaDBGetHandle::IsTooLate() const {
+  if (hasGivenUp_) return true;
   if (!IsLate(*vdbClient_)) return false;
   const uint32_t cid = NextContainer();
   return cid && vdbClient_->vdbConn->vexClient->cidCache().HoldsUpGets(cid);

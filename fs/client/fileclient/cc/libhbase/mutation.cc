@@ -168,7 +168,8 @@ bool VexaDBMutationHandle::Follow(int err) {
 
 // For increments and appends. Where only gets hang, they still succeed.
 bool VexaDBMutationHandle::IsTooLate() const {
-  if (hasGivenUp_ || !IsLate(*vdbClient_)) return hasGivenUp_;
+  if (hasGivenUp_) return true;
+  if (!IsLate(*vdbClient_)) return false;
   TabletRef tablet;
   const uint32_t cid = ContainerOf(row->rowKey, &tablet);
   const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
