@@ -393,8 +393,12 @@ TEST_F(PathWalkTest, FindsVolumesThatWereRemade) {
     time.Advance(6000);  // volumes are remembered for longer than names
     EXPECT_EQ(client_.Lookup("/a/v/f").err, 0) << error;
   }
-  time.Advance(6000);
-  EXPECT_EQ(client_.Lookup("/a/v/none").err, ENOENT);
+  // While a program waits for a file there, the volume is only looked for when its name is old.
+  for (int i = 0; i < 4; ++i) {
+    if (i % 2 == 0) time.Advance(6000);
+    EXPECT_EQ(client_.Lookup("/a/v/none").err, ENOENT);
+    EXPECT_EQ(client_.requests, i % 2 ? 1 : 5);
+  }
 }
 
 // What was found for one user says nothing about the rights of another.
@@ -455,6 +459,25 @@ TEST_F(PathWalkTest, BeginsAtALinkToAMissingVolume) {
   walk.TakeNames(ENOENT, PathWalkPlusResponse());
   EXPECT_EQ(walk.need(), PathWalk::Need::kNothing);
   EXPECT_EQ(walk.result().err, ENOENT);
+}
+
+// Somebody removes a link while a walk looks for its volume. Later walks have to notice.
+TEST_F(PathWalkTest, RemovedVolumeLinksDoNotComeBack) {
+  NameCaches names(nullptr, false, false);
+  PathWalk walk("/v/f", {.root = Fid(1, 16, 2), .names = &names});
+  PathWalkPlusResponse reply;
+  reply.set_pstatus(WalkAbortedAtVolLink);
+  PathWalkComponentResult& link = *reply.add_presult();
+  Fid(1, 20, 1).CopyTo(link.mutable_node());
+  link.mutable_attr()->set_volname("vol");
+  walk.TakeNames(0, reply);
+  walk.TakeVolumeRoot(0, {.fid = Fid(2, 16, 2), .fromVolCache = true});
+  names.RemoveEntry(Fid(1, 16, 2), "v");
+  walk.TakeNames(ENOENT, PathWalkPlusResponse());
+  EXPECT_EQ(walk.staleVolumeCid(), 2u);
+  walk.TakeVolumeRoot(0, {.fid = Fid(2, 16, 2)});
+  NameCaches::Found found;
+  EXPECT_FALSE(names.LookupDirentCache(Fid(1, 16, 2), "/v", 0, &found));
 }
 
 TEST_F(PathWalkTest, EvenTheRootMayBeMissing) {

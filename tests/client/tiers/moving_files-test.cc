@@ -158,20 +158,20 @@ class MovingFiles : public test::PatientTest {
     }
     std::vector<std::thread> threads;
     for (const auto& user : users) threads.emplace_back([&] { user->Run(steps); });
-    const auto leastDone = [&users] {
-      int least = User::kDone;
-      for (const auto& user : users) least = std::min<int>(least, user->steps);
-      return least;
+    const auto allHaveDone = [&users](const std::vector<int>& steps) {
+      return std::equal(users.begin(), users.end(), steps.begin(),
+                        [](const auto& user, int wanted) { return user->steps >= wanted; });
     };
-    std::minstd_rand random(kFiles);
-    for (size_t i = 0; leastDone() < User::kDone; ++i) {
-      // The next disturbance waits until all users have got over this one.
-      const int before = leastDone();
+    for (size_t i = 0; !allHaveDone(std::vector<int>(kFiles, User::kDone)); ++i) {
+      // Each user gets over one disturbance before the next comes.
+      std::vector<int> wanted;
+      for (const auto& user : users) wanted.push_back(std::min(user->steps + 2, User::kDone));
       disturbances[i % disturbances.size()]();
-      while (leastDone() < before + 2) {
+      while (!allHaveDone(wanted)) {
         usleep(1000);
         time_->Advance(100);
       }
+      cluster_->Heal();  // the damage, if no answer has met it
     }
     for (std::thread& thread : threads) thread.join();
   }

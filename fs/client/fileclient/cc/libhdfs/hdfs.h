@@ -32,8 +32,8 @@
  * What other hosts change shows up late:
  *   - Names are remembered for up to 5 seconds. Until then, a file or directory that another host
  *     has moved is still found under its old name, and new files go there. The option
- *     "fs.vexa.disable.namecache" turns this off, but costs more requests. Removing, renaming and
- *     appending always act on what has the name now.
+ *     "fs.vexa.disable.namecache" (see share/doc/vexa-client/OPTIONS.md) turns this off, but costs
+ *     more requests. Removing, renaming and appending always act on what has the name now.
  *   - A file that is open for reading keeps the size that it had when it was opened. As long as the
  *     process has it open, opening it anew and hdfsGetPathInfo may give that size, too, for up to 5
  *     seconds after another process has changed it. Who follows a growing file closes it first.

@@ -192,13 +192,15 @@ std::vector<std::string_view> PathWalk::NamesLeft() const {
 }
 
 void PathWalk::TakeNames(int err, const PathWalkPlusResponse& reply) {
-  const uint32_t remembered = std::exchange(rememberedCid_, 0);
-  if (RootMayBeStale(err) && remembered != 0) {
+  if (const uint32_t remembered = std::exchange(rememberedCid_, 0)) {
+    const Fid root = directory();
     walked_.pop_back();
-    options_.names->RemoveEntry(directory(), volumeLinkName_);
-    staleVolumeCid_ = remembered;
-    need_ = Need::kVolumeRoot;
-    return;
+    if (RootMayBeStale(err)) {
+      staleVolumeCid_ = remembered;
+      need_ = Need::kVolumeRoot;
+      return;
+    }
+    EnterVolume(root);
   }
   if (err == ENOENT) return Missing(reply);
   if (err) return RequestFailed(err);
@@ -380,13 +382,19 @@ void PathWalk::AtVolumeLink(const PathWalkComponentResult& link) {
 void PathWalk::TakeVolumeRoot(int err, const VolumeRoot& root) {
   const bool secondTry = std::exchange(staleVolumeCid_, 0) != 0;
   if (err) return Fail(err);
-  options_.names->UpdateDirentCache(directory(), volumeLinkName_, root.fid, VOL_LNK, options_.uid,
-                                    beganNs_);
-  Enter(volumeLinkName_, root.fid);
   // The next answer tells whether the root still exists, so a server has to be asked.
-  const bool wasEntered = !IsDots(volumeLinkName_);  // so it can be left again
-  if (root.fromVolCache && !secondTry && wasEntered) rememberedCid_ = root.fid.cid;
   need_ = Need::kNames;
+  const bool canBeLeft = !IsDots(volumeLinkName_);
+  if (!root.fromVolCache || secondTry || !canBeLeft) return EnterVolume(root.fid);
+  // Other walks learn of it only after that.
+  rememberedCid_ = root.fid.cid;
+  Enter(volumeLinkName_, root.fid);
+}
+
+void PathWalk::EnterVolume(const Fid& root) {
+  options_.names->UpdateDirentCache(directory(), volumeLinkName_, root, VOL_LNK, options_.uid,
+                                    beganNs_);
+  Enter(volumeLinkName_, root);
 }
 
 }  // namespace vexa::fs

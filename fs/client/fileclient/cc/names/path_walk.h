@@ -142,6 +142,7 @@ class PathWalk {
 
   void AtSymlink(const PathWalkComponentResult& link);
   void AtVolumeLink(const PathWalkComponentResult& link);
+  void EnterVolume(const Fid& root);
   void Finish(const PathWalkComponentResult& last);
   void Missing(const PathWalkPlusResponse& reply);
   void RequestFailed(int err);
