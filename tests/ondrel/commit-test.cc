@@ -413,6 +413,21 @@ TEST_F(CommitTest, StreamIsMadeAnew) {
   EXPECT_EQ(Committed(1), -ENOMSG);
 }
 
+// A commit may be the first to notice it, as nobody fetches from quiet partitions.
+TEST_F(CommitTest, StaleStreamsAreLookedUpAgain) {
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 1);
+  Assign();
+  Expect(3);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .times = -1,
+                    .status = ESTALE});
+  cluster_->Log();
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {1}, {}, true, nullptr), ESTALE);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, GetProc));
+  cluster_->Heal();
+}
+
 // The last automatic commit repeats one that is under way, with the program's metadata.
 TEST_F(CommitTest, TheEndKeepsMetadata) {
   Send("t", 0, 10);
