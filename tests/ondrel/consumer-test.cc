@@ -19,6 +19,7 @@
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/workerpool.h"
@@ -202,6 +203,40 @@ TEST_F(ConsumerTest, TopicsChange) {
   producer_ = nullptr;
   Send("t", 0, 4);
   Expect(4);
+}
+
+// A misspelt name would otherwise look like a topic without messages.
+TEST_F(ConsumerTest, MissingTopicsAreToldOnce) {
+  CreateTopic("old");
+  ChangeTopic("old", [](OndrelTopicMetaEntry* topic) { topic->set_isdeleted(true); });
+  CreateTopic("t");
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  const auto told = [&](const std::string& text) {
+    std::string lines(1 << 20, '\0');
+    lines.resize(static_cast<size_t>(trace.Print(lines.data(), 1 << 20)));
+    int count = 0;
+    for (size_t at = 0; (at = lines.find(text, at)) != lines.npos; ++at) ++count;
+    return count;
+  };
+  config_.SetMetadataMaxAgeMillis(100);
+  for (const char* const group : {"", "g"}) {
+    SCOPED_TRACE(group);
+    config_.groupId_ = group;
+    trace.Reset();
+    Open();
+    ASSERT_EQ(consumer_->SubscribeTopics({Topic("t"), Topic("mispelt")}, nullptr), 0);
+    ExpectNothing();  // a group's member subscribes when it polls
+    EXPECT_EQ(told(Topic("mispelt") + " does not exist"), 1);
+    cluster_->Log();
+    EXPECT_TRUE(cluster_->AwaitRequests(2, DBServerProgramId, GetProc));
+    EXPECT_EQ(told(" does not exist"), 1);
+    // A pattern finds deleted topics, too.
+    ASSERT_EQ(consumer_->Unsubscribe(), 0);
+    ASSERT_EQ(consumer_->SubscribeRegex(Topic(".*"), "", nullptr), 0);
+    ExpectNothing();
+    EXPECT_EQ(told(" does not exist"), 1);
+    EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  }
 }
 
 // Each message arrives once, and in order.
