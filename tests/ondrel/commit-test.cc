@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <limits>
 #include <memory>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -151,13 +152,15 @@ TEST_F(CommitTest, CursorsAreRefused) {
                                       .times = -1,
                                       .status = EACCES});
   Assign();
+  std::set<std::string> refused;
   EXPECT_TRUE(Eventually([&] {
     ListenerResultSet results(config_);
     EXPECT_EQ(consumer_->Poll(&results, 10), 0);
     for (const ListenerResultSetFeed* const feed : results.Reported()) {
       EXPECT_EQ(feed->error(), EACCES);
+      refused.insert(NameOf(*feed->topicFeed()));
     }
-    return results.Reported().size() == 3;
+    return refused.size() == 3;
   }));
   cluster_->Heal(fault);
   std::vector<int64_t> offsets{0, 0, 0};

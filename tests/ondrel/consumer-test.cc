@@ -239,6 +239,53 @@ TEST_F(ConsumerTest, MissingTopicsAreToldOnce) {
   }
 }
 
+// A program hears twice a second of an error that lasts, however often it polls.
+TEST_F(ConsumerTest, ErrorsThatLast) {
+  CreateTopic("t");
+  Send("t", 0, 1);
+  config_.maxPollRecords_ = 1;
+  config_.autoOffsetReset_ = RESET_NONE;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  const auto poll = [&](int count, uint64_t ms) {
+    int errors = 0;
+    for (int i = 0; i < count; ++i) {
+      ListenerResultSet results(config_);
+      EXPECT_EQ(consumer_->Poll(&results, ms), 0);
+      for (const ListenerResultSetFeed* const feed : results.Reported())
+        errors += feed->error() > 0;
+    }
+    return errors;
+  };
+  const auto expectPauses = [&] {
+    {
+      FastTime time;
+      EXPECT_EQ(poll(10, 600'000), 10);  // they wait until an error is due again
+    }
+    const int64_t startMs = clk::MonoMs();
+    const int errors = poll(10'000, 0);
+    EXPECT_LE(errors, 3 * ((clk::MonoMs() - startMs) / 500 + 2));
+  };
+  expectPauses();  // it doesn't know where to begin
+  OndrelTopicFeed feeds[] = {
+      {path_, "t", 0, false}, {path_, "t", 1, false}, {path_, "t", 2, false}};
+  std::vector<int64_t> offsets{0, 0, 0};
+  EXPECT_EQ(consumer_->Seek({&feeds[0], &feeds[1], &feeds[2]}, &offsets), 0);
+  Expect(1);
+
+  cluster_->Inject({.program = OndrelServerProgramId, .times = -1, .status = EACCES});
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = ScanProc, .times = -1, .status = EACCES});
+  Send("t", 0, 1);
+  expectPauses();
+  cluster_->Heal();
+  EXPECT_TRUE(Eventually([&] {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 10), 0);
+    return !results.Reported().empty() && results.Reported().front()->getMessageCount() == 1;
+  }));
+}
+
 // Each message arrives once, and in order.
 TEST_F(ConsumerTest, ServersFailAndTabletsSplit) {
   config_.bufferMaxSize_ = 100'000;
