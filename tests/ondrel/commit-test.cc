@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <limits>
 #include <memory>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -151,13 +152,15 @@ TEST_F(CommitTest, CursorsAreRefused) {
                                       .times = -1,
                                       .status = EACCES});
   Assign();
+  std::set<std::string> refused;
   EXPECT_TRUE(Eventually([&] {
     ListenerResultSet results(config_);
     EXPECT_EQ(consumer_->Poll(&results, 10), 0);
     for (const ListenerResultSetFeed* const feed : results.Reported()) {
       EXPECT_EQ(feed->error(), EACCES);
+      refused.insert(NameOf(*feed->topicFeed()));
     }
-    return results.Reported().size() == 3;
+    return refused.size() == 3;
   }));
   cluster_->Heal(fault);
   std::vector<int64_t> offsets{0, 0, 0};
@@ -411,6 +414,21 @@ TEST_F(CommitTest, StreamIsMadeAnew) {
   EXPECT_EQ(Committed(0, &metadata), 10);
   EXPECT_EQ(metadata, "");
   EXPECT_EQ(Committed(1), -ENOMSG);
+}
+
+// A commit may be the first to notice it, as nobody fetches from quiet partitions.
+TEST_F(CommitTest, StaleStreamsAreLookedUpAgain) {
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 1);
+  Assign();
+  Expect(3);
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = JsonUpdateAndGetProc,
+                    .times = -1,
+                    .status = ESTALE});
+  cluster_->Log();
+  EXPECT_EQ(consumer_->CommitFeeds({&feeds_[0]}, {1}, {}, true, nullptr), ESTALE);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, GetProc));
+  cluster_->Heal();
 }
 
 // The last automatic commit repeats one that is under way, with the program's metadata.

@@ -19,6 +19,7 @@
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/workerpool.h"
@@ -202,6 +203,87 @@ TEST_F(ConsumerTest, TopicsChange) {
   producer_ = nullptr;
   Send("t", 0, 4);
   Expect(4);
+}
+
+// A misspelt name would otherwise look like a topic without messages.
+TEST_F(ConsumerTest, MissingTopicsAreToldOnce) {
+  CreateTopic("old");
+  ChangeTopic("old", [](OndrelTopicMetaEntry* topic) { topic->set_isdeleted(true); });
+  CreateTopic("t");
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  const auto told = [&](const std::string& text) {
+    std::string lines(1 << 20, '\0');
+    lines.resize(static_cast<size_t>(trace.Print(lines.data(), 1 << 20)));
+    int count = 0;
+    for (size_t at = 0; (at = lines.find(text, at)) != lines.npos; ++at) ++count;
+    return count;
+  };
+  config_.SetMetadataMaxAgeMillis(100);
+  for (const char* const group : {"", "g"}) {
+    SCOPED_TRACE(group);
+    config_.groupId_ = group;
+    trace.Reset();
+    Open();
+    ASSERT_EQ(consumer_->SubscribeTopics({Topic("t"), Topic("mispelt")}, nullptr), 0);
+    ExpectNothing();  // a group's member subscribes when it polls
+    EXPECT_EQ(told(Topic("mispelt") + " does not exist"), 1);
+    cluster_->Log();
+    EXPECT_TRUE(cluster_->AwaitRequests(2, DBServerProgramId, GetProc));
+    EXPECT_EQ(told(" does not exist"), 1);
+    // A pattern finds deleted topics, too.
+    ASSERT_EQ(consumer_->Unsubscribe(), 0);
+    ASSERT_EQ(consumer_->SubscribeRegex(Topic(".*"), "", nullptr), 0);
+    ExpectNothing();
+    EXPECT_EQ(told(" does not exist"), 1);
+    EXPECT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+  }
+}
+
+// A program hears twice a second of an error that lasts, however often it polls.
+TEST_F(ConsumerTest, ErrorsThatLast) {
+  CreateTopic("t");
+  Send("t", 0, 1);
+  config_.maxPollRecords_ = 1;
+  config_.autoOffsetReset_ = RESET_NONE;
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  const auto poll = [&](int count, uint64_t ms) {
+    int errors = 0;
+    for (int i = 0; i < count; ++i) {
+      ListenerResultSet results(config_);
+      EXPECT_EQ(consumer_->Poll(&results, ms), 0);
+      for (const ListenerResultSetFeed* const feed : results.Reported())
+        errors += feed->error() > 0;
+    }
+    return errors;
+  };
+  const auto expectPauses = [&] {
+    {
+      FastTime time;
+      EXPECT_EQ(poll(10, 600'000), 10);  // they wait until an error is due again
+    }
+    const int64_t startMs = clk::MonoMs();
+    const int errors = poll(10'000, 0);
+    EXPECT_LE(errors, 3 * ((clk::MonoMs() - startMs) / 500 + 2));
+  };
+  expectPauses();  // it doesn't know where to begin
+  OndrelTopicFeed feeds[] = {
+      {path_, "t", 0, false}, {path_, "t", 1, false}, {path_, "t", 2, false}};
+  std::vector<int64_t> offsets{0, 0, 0};
+  EXPECT_EQ(consumer_->Seek({&feeds[0], &feeds[1], &feeds[2]}, &offsets), 0);
+  Expect(1);
+
+  cluster_->Inject({.program = OndrelServerProgramId, .times = -1, .status = EACCES});
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = ScanProc, .times = -1, .status = EACCES});
+  Send("t", 0, 1);
+  expectPauses();
+  cluster_->Heal();
+  EXPECT_TRUE(Eventually([&] {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 10), 0);
+    return !results.Reported().empty() && results.Reported().front()->getMessageCount() == 1;
+  }));
 }
 
 // Each message arrives once, and in order.

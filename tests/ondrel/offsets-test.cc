@@ -7,6 +7,7 @@
 #include <limits>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
@@ -91,7 +92,15 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
                                 {.feed = &read, .time = 1}};
   AnswerMaxSeq(41);
   cluster_->Log();
-  ASSERT_EQ(OffsetsForTimes(Shared(&streams_), 20'000, &feeds), 0);
+  // All partitions are asked at the same time.
+  const int held = cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = ScanProc, .times = -1, .holdMs = 600'000});
+  std::thread server([&] {
+    EXPECT_TRUE(cluster_->AwaitRequests(feeds.size(), DBServerProgramId, ScanProc));
+    cluster_->Heal(held);
+  });
+  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 60'000, &feeds), 0);
+  server.join();
   for (const Request& request : cluster_->Requests(DBServerProgramId, ScanProc)) {
     EXPECT_EQ(request.As<ScanRequest>().maxrows(), 1);
   }

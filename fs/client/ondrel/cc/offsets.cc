@@ -1,6 +1,7 @@
 #include "fs/client/ondrel/cc/offsets.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <limits>
 #include <map>
@@ -8,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
@@ -150,29 +152,49 @@ bool AskForOffset(OndrelClient& client, FeedOffset* wanted) {
   return isFinal;
 }
 
-// Without an answer in time, the error is that of the try before.
-bool FindOffset(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
-                FeedOffset* wanted) {
-  struct Answer {
-    FeedOffset offset;
-    bool isFinal;
-  };
-  OndrelTopicFeed& feed = *wanted->feed;
-  const auto own = std::make_shared<OndrelTopicFeed>(feed.streamName(), feed.topicName(),
-                                                     feed.topicFeedID(), false);
-  own->Normalize({});
-  const auto answer = AskUntil(deadlineMs, [client, own, time = wanted->time] {
-    Answer found{.offset = {.feed = own.get(), .time = time}, .isFinal = false};
-    found.isFinal = AskForOffset(*client, &found.offset);
-    return found;
-  });
-  if (answer) {
-    *wanted = answer->offset;
-    wanted->feed = &feed;
-  } else if (wanted->err == 0) {
-    wanted->err = ETIME;
+// What is asked about one partition. It may outlast the caller, and with it `wanted`.
+struct Question {
+  explicit Question(FeedOffset* w)
+      : wanted(w),
+        feed(w->feed->streamName(), w->feed->topicName(), w->feed->topicFeedID(), false),
+        answer{.feed = &feed, .time = w->time} {
+    feed.Normalize({});
   }
-  return answer && answer->isFinal;
+
+  FeedOffset* const wanted;
+  OndrelTopicFeed feed;
+  FeedOffset answer;
+  bool isFinal = false;
+  std::atomic<bool> isAnswered{false};
+};
+
+// Tries once, and keeps those that need another try. Without an answer in time, the error is that
+// of the try before.
+void FindOffsets(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
+                 std::vector<FeedOffset*>* open) {
+  std::vector<std::shared_ptr<Question>> questions;
+  for (FeedOffset* const wanted : *open) questions.push_back(std::make_shared<Question>(wanted));
+  AskUntil(deadlineMs, [client, deadlineMs, questions]() mutable {
+    AllAtOnce(&questions, [&](const std::shared_ptr<Question>& question) {
+      if (clk::MonoMs() >= deadlineMs) return;
+      question->isFinal = AskForOffset(*client, &question->answer);
+      question->isAnswered = true;
+    });
+    return true;
+  });
+  open->clear();
+  for (const auto& question : questions) {
+    FeedOffset* const wanted = question->wanted;
+    if (question->isAnswered) {
+      wanted->outOffset = question->answer.outOffset;
+      wanted->outTime = question->answer.outTime;
+      wanted->err = question->answer.err;
+      if (question->isFinal) continue;
+    } else if (wanted->err == 0) {
+      wanted->err = ETIME;
+    }
+    open->push_back(wanted);
+  }
 }
 
 // ---- Ends
@@ -251,7 +273,7 @@ int OffsetsForTimes(const std::shared_ptr<OndrelClient>& client, int64_t timeout
   for (FeedOffset& feed : *feeds) open.push_back(&feed);
   const int64_t deadlineMs = FirstDeadlineMs(timeoutMs);
   for (Pauses pauses(timeoutMs);; pauses.Wait()) {
-    std::erase_if(open, [&](FeedOffset* feed) { return FindOffset(client, deadlineMs, feed); });
+    FindOffsets(client, deadlineMs, &open);
     if (open.empty()) break;
     if (pauses.IsOver()) return ETIME;
   }

@@ -17,11 +17,12 @@
  *   streams_consumer_destroy(consumer);
  *
  * A topic is named by its stream's path, a colon and its own name of up to 255 letters, digits,
- * '_', '-' and '.'.
+ * '_', '-' and '.'. Producers create missing topics if the stream allows that. Streams themselves
+ * can't be created here, only with the platform's tools.
  *
- * Calls return 0 or an errno value. EINVAL stands for a null or wrong handle, or another argument
- * that isn't allowed; usually a line on standard error tells which. Outputs are written only on
- * success, unless a comment says otherwise.
+ * Calls return 0 or an errno value. EINVAL stands for a null or wrong handle, another argument that
+ * isn't allowed, or a stream that doesn't exist; usually a line on standard error tells which.
+ * Outputs are written only on success, unless a comment says otherwise.
  *
  * Who owns what:
  * - What a function ending in `_create` returns has to be released with the matching `_destroy`.
@@ -264,6 +265,9 @@ int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
 int32_t streams_consumer_commit_async(streams_consumer_t consumer,
                                       const streams_topic_partition_t* tps, const int64_t* cursors,
                                       uint32_t tps_size, streams_commit_cb commit_cb, void* cb_ctx);
+/* These two commit, for each partition that the consumer reads, the offset after the last message
+ * that a poll has returned. In a group, a partition without one is committed, too: where it begins,
+ * or where a seek has put it. */
 int32_t streams_consumer_commit_all_sync(streams_consumer_t consumer);
 int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
                                           void* cb_ctx);

@@ -234,10 +234,12 @@ void ListenerImpl::StoreCommits(CommitParts parts) {
     const int err = stored->err;
     // A seek or a new assignment may have replaced the partition's buffer.
     FeedBuffer* const feed = FindFeed(*stored->feed->feedInfo_);
-    if (err == 0 && feed && feed->IsOfSameTopic(*stored->feed)) {
+    const bool isStillRead = feed && feed->IsOfSameTopic(*stored->feed);
+    if (err == 0 && isStillRead) {
       feed->commitOff_ = stored->cursor.offset;
       feed->commitMetadata_ = stored->cursor.metadata.value_or("");
     }
+    if (err == ESTALE && isStillRead) RefreshSoon();
     const auto open = openCommits_.find(stored->feed->feedInfo_.get());
     auto& [key, underWay, waiting] = open->second;
     const CommitParts ended = std::exchange(underWay, std::exchange(waiting, {}));

@@ -94,8 +94,9 @@ void ListenerImpl::RunNear(const std::string& key, const FeedBufferRef& feed,
 // ---- Where a partition stands
 
 void ListenerImpl::Activate(FeedBuffer* feed) {
-  if (closed_ || !feed->pollingEnabled_ || feed->error_) return;
+  if (closed_ || !feed->pollingEnabled_) return;
   LeaveFetcher(feed);
+  if (feed->error_) return AddFeedToHasDataList(feed);
   const FeedBufferRef shared = feed->shared_from_this();
   const auto self = shared_from_this();
   if (!feed->startOffsetValid_) {
@@ -225,12 +226,8 @@ void ListenerImpl::BeginAt(const FeedBufferRef& feed, Start start) {
   feed->startOff_ = start.offset;
   feed->startOffsetValid_ = err == 0;  // without one, commits mustn't make it up
   feed->error_ = err;
-  if (err) {
-    AddFeedToHasDataList(feed.get());
-  } else {
-    Activate(feed.get());
-    if (isAtEnd) CommitStart(feed.get());
-  }
+  Activate(feed.get());
+  if (isAtEnd) CommitStart(feed.get());
 }
 
 // ---- Partitions whose server isn't known yet
@@ -271,8 +268,8 @@ void ListenerImpl::SetFetcher(FeedBuffer* feed, ServerIdx serverId) {
 
 void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner,
                             Found found) {
-  // The partition was given up in the meantime, or has another scanner.
-  if (feed->scanner_ != scanner) return;
+  // The partition was given up in the meantime, has another scanner, or can't go on.
+  if (feed->scanner_ != scanner || feed->error_) return;
   constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
   feed->state_ = FeedBuffer::kIdle;
   feed->refusedBy_ = nullptr;

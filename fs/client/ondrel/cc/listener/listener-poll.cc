@@ -143,12 +143,15 @@ static int64_t BeginOf(const FetchedRow& row) {
 ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* results,
                                           std::vector<ScanBufferRef>* retired, bool* isFull) {
   constexpr int64_t kRetryMs = 500;
-  // Reports the error once in each poll. ESTALE isn't reported, and doesn't end the poll.
-  const auto report = [&](int err) {
-    if (err == ESTALE) return Rest::kForLater;
+  // Reports the error, and again after each pause while it lasts. A poll that already has another
+  // one leaves it to the next. ESTALE isn't reported, and doesn't end the poll.
+  const auto report = [&](int err) VEXA_REQUIRES(listenerMtx_) {
+    ActivateLater(feed, kRetryMs, true);
+    if (err == ESTALE) return Rest::kNothing;
     ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
-    if (result->error() == 0) result->set_error(err);
-    return Rest::kForLater;
+    if (result->error()) return Rest::kForLater;
+    result->set_error(err);
+    return Rest::kNothing;
   };
   if (feed->error_) return report(feed->error_);
 
@@ -164,10 +167,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
         feed->scanner_->HasRoom()) {
       Activate(feed);
     }
-    if (!row && err) {
-      ActivateLater(feed, kRetryMs, true);
-      return report(err);
-    }
+    if (!row && err) return report(err);
     if (!row) {
       if (feed->isAtEnd_) AddEndMark(feed);
       return Rest::kNothing;
@@ -179,6 +179,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
         continue;
       }
       feed->error_ = row->err;
+      feed->isEmpty_ = false;  // even if the server calls it quiet, the error is due again
       LeaveFetcher(feed);
       return report(feed->error_);
     }

@@ -8,6 +8,7 @@
 #include "fs/client/ondrel/cc/listener/turn.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/clock.h"
+#include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/workerpool.h"
 
@@ -150,6 +151,11 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
       topic->isOnUnknownList_ = topic->topicUniq_ == 0;
       RefreshSoon();
       return;
+    }
+    // A pattern also finds topics that were deleted long ago.
+    if (isGone && topic->topicUniq_ == 0 && !topic->wasMissing_ && kind_ != Kind::kPattern) {
+      TRACE(Ondrel, WARN, "Topic %s does not exist: %s(%d)", topic->streamTopicName().c_str(),
+            STRERROR(err), err);
     }
     topic->isOnUnknownList_ = true;
     topic->wasMissing_ = isGone;

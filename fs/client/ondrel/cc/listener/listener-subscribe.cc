@@ -332,12 +332,7 @@ void ListenerImpl::RemovePartitions(const std::vector<TopicFeedRef>& feeds) {
 
 void ListenerImpl::EnablePolling(FeedBuffer* feed) {
   feed->paused_ = false;
-  if (std::exchange(feed->pollingEnabled_, true)) return;
-  if (feed->error_) {
-    AddFeedToHasDataList(feed);
-  } else {
-    ActivateAsNews(feed);
-  }
+  if (!std::exchange(feed->pollingEnabled_, true)) ActivateAsNews(feed);
 }
 
 void ListenerImpl::DisablePolling(FeedBuffer* feed, Released* released) {
