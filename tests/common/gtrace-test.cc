@@ -197,6 +197,23 @@ TEST_F(GTraceTest, MemoryIsWrittenOutInTime) {
   EXPECT_EQ(all, Read(log_));  // what was printed isn't printed again
 }
 
+TEST_F(GTraceTest, ReaderOfTheOutputMayGo) {
+  int ends[2];
+  ASSERT_EQ(0, pipe(ends));
+  FILE* const stream = fdopen(ends[1], "w");
+  GTraceSingleThread buffer(65536, 64);
+  buffer.SetFile(stream, false);
+  errno = ENOSPC;
+  Put(&buffer, TraceLevel::FATAL, "%d", 1);
+  EXPECT_EQ(ENOSPC, errno);
+  EXPECT_FALSE(ferror(stream));
+  close(ends[0]);
+  Put(&buffer, TraceLevel::FATAL, "%d", 2);  // with SIGPIPE, the test would end here
+  EXPECT_TRUE(ferror(stream));
+  setvbuf(stream, nullptr, _IONBF, 0);
+  Put(&buffer, TraceLevel::FATAL, "%d", 3);
+}
+
 TEST_F(GTraceTest, ResizingAndPrintingKeepEntries) {
   GTraceSingleThread buffer(8192, 64);
   ASSERT_EQ(0, buffer.OpenLog(log_.c_str(), 1024));
