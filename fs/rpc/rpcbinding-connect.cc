@@ -41,7 +41,7 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool userTim
       KeepOffStandardStreams(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (fd < 0) {
     const int err = errno;
-    RPCLOG(0, "ConnectTo: socket error %d\n", err);
+    RPCLOG_RARELY("ConnectTo: socket error %d", err);
     return err;
   }
   if (userTimeout) {
