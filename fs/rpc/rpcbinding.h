@@ -583,6 +583,9 @@ class RpcBindingInstance {
   // second) can be used for other peers, unless a call still refers to them. Called with each tick
   // of the wheel.
   void RecycleUnusables();
+  // Closes the connections that something between us and the peer has forgotten. The next calls
+  // open new ones; on these, the system would go on trying for a quarter of an hour.
+  void CloseForgotten();
 
   const int iid_;
   const int serverId_;
