@@ -196,10 +196,11 @@ void RpcBindingInstance::CloseForgotten() {
     if (!conn->socket_) continue;
     RPCLOG(0, "Closing connection to %s, whose host acknowledges nothing, sock %d\n",
            SocketAddr(conn->ip_, conn->binding_->port_).toString().c_str(), conn->socket_->fd);
-    // The system would send these requests once more after the close, and the peer might get them
-    // after later ones. So it is to give up by then.
-    const unsigned giveUpMs = 1;
-    setsockopt(conn->socket_->fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &giveUpMs, sizeof(giveUpMs));
+    // The system would go on sending these requests after the close, and the peer might get them
+    // after later ones. This ends the connection at once.
+    const sockaddr nobody = {.sa_family = AF_UNSPEC, .sa_data = {}};
+    connect(conn->socket_->fd, &nobody, sizeof(nobody));
+    conn->wasForgotten_ = true;
     conn->CloseConnection(ETIMEDOUT);
   }
 }
