@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "fs/common/mutex.h"
 #include "fs/common/traceline.h"
@@ -83,6 +84,8 @@ class GTraceSingleThread {
   void FlushEntry(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
   void WriteOut() VEXA_REQUIRES(traceMtx_);
   void PrintNow(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
+  bool IsOneTooMany(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
+  void TellLeftOut() VEXA_REQUIRES(traceMtx_);
   std::string HeaderLine(const char* time) VEXA_REQUIRES(traceMtx_);
   const char* CustomName() const VEXA_REQUIRES(traceMtx_) {
     return header_.custmsg.empty() ? nullptr : header_.custmsg.c_str();
@@ -99,6 +102,15 @@ class GTraceSingleThread {
   TraceLinePrinter printer_ VEXA_GUARDED_BY(traceMtx_);
   TraceLog log_ VEXA_GUARDED_BY(traceMtx_);
   Header header_ VEXA_GUARDED_BY(traceMtx_);
+
+  // The lines of an error that lasts would fill the disk. So in a minute, each trace point writes
+  // only a hundred, and then how many it left out.
+  struct Errors {
+    TraceEntry last;  // its head tells the trace point
+    int64_t leftOut;  // negative: so many may still be written
+  };
+  std::vector<Errors> errors_ VEXA_GUARDED_BY(traceMtx_);
+  int64_t errorMinute_ VEXA_GUARDED_BY(traceMtx_) = 0;
 };
 
 // Shared memory by which a debugging tool reads and changes the levels. The tool fills in

@@ -13,6 +13,8 @@
 namespace vexa::fs {
 namespace {
 
+constexpr int kErrorsPerMinute = 100;
+
 // Strings given as "%.*s" end where their length says.
 void StringLimits(const char* fmt, const TraceArg* args, int count, uint32_t* limits) {
   if (!strstr(fmt, ".*s")) return;
@@ -152,7 +154,7 @@ TraceEntry* GTraceSingleThread::AllocEntry(uint8_t words) {
 void GTraceSingleThread::FlushEntry(const TraceEntry& entry) {
   const bool fatal = entry.level == static_cast<uint8_t>(TraceLevel::FATAL);
   if (mode() != kInMemory) {
-    PrintNow(entry);
+    if (!IsOneTooMany(entry)) PrintNow(entry);
   } else if (fatal) {
     WriteOut();
   }
@@ -180,17 +182,45 @@ void GTraceSingleThread::WriteOut() {
     char line[kMaxTraceLine];
     for (uint32_t at = 0; at < current_;) {
       const auto& entry = *reinterpret_cast<const TraceEntry*>(&area_[at]);
+      at = entry.nextEntry;
+      if (IsOneTooMany(entry)) continue;
       log_.Write(line,
                  printer_.Full(line, sizeof line, entry, entry.fmt, stringSize_, CustomName()));
-      at = entry.nextEntry;
     }
   }
   current_ = prev_ = 0;
 }
 
+bool GTraceSingleThread::IsOneTooMany(const TraceEntry& entry) {
+  if (entry.level != static_cast<uint8_t>(TraceLevel::ERROR)) return false;
+  if (const int64_t minute = entry.seconds / 60; minute != errorMinute_) {
+    TellLeftOut();
+    errors_.clear();
+    errorMinute_ = minute;
+  }
+  auto point = std::find_if(errors_.begin(), errors_.end(), [&entry](const Errors& e) {
+    return e.last.fileId == entry.fileId && e.last.lineNo == entry.lineNo;
+  });
+  if (point == errors_.end()) point = errors_.insert(point, {entry, -kErrorsPerMinute});
+  point->last = entry;
+  return ++point->leftOut > 0;
+}
+
+void GTraceSingleThread::TellLeftOut() {
+  for (Errors& point : errors_) {
+    if (point.leftOut <= 0) continue;
+    const std::string text = std::to_string(point.leftOut) + " more errors from here were left out";
+    point.last.type = TraceEntry::kNoArgs;
+    point.last.fmt = text.c_str();
+    PrintNow(point.last);
+    point.leftOut = 0;
+  }
+}
+
 void GTraceSingleThread::Dump(bool flush) {
   MutexLock lock(traceMtx_);
   WriteOut();
+  TellLeftOut();
   if (flush) log_.Flush();
 }
 
@@ -202,6 +232,7 @@ void GTraceSingleThread::DumpAtExit() {
   }
   if (log_.IsFile()) {  // a stream of the host program's may be closed by now
     WriteOut();
+    TellLeftOut();
     log_.Flush();
   }
   traceMtx_.Unlock();

@@ -4,12 +4,13 @@
 
 #include <signal.h>
 
+#include <cerrno>
 #include <ctime>
 
 namespace vexa::fs {
 
 // Blocks SIGPIPE on its thread while an object of this class lives. Those that came meanwhile are
-// dropped.
+// dropped. Leaves errno as it is.
 class NoSigPipe {
  public:
   NoSigPipe() {
@@ -21,12 +22,14 @@ class NoSigPipe {
     pthread_sigmask(SIG_BLOCK, &pipe_, &former_);
   }
   ~NoSigPipe() {
+    const int err = errno;
     constexpr timespec kNow = {};
     if (!wasPending_) {
       while (sigtimedwait(&pipe_, nullptr, &kNow) > 0) {
       }
     }
     pthread_sigmask(SIG_SETMASK, &former_, nullptr);
+    errno = err;
   }
   NoSigPipe(const NoSigPipe&) = delete;
   NoSigPipe& operator=(const NoSigPipe&) = delete;

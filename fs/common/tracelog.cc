@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <optional>
 
+#include "fs/common/nosigpipe.h"
 #include "fs/common/trace.h"
 
 namespace vexa::fs {
@@ -45,9 +47,18 @@ bool TraceLog::Open() {
 }
 
 void TraceLog::Write(const char* text, size_t length) {
-  if (own_ && isRegular_ && bytes_ >= maxBytes_) Rotate();
+  const bool toFile = own_ && isRegular_;
+  if (toFile && bytes_ >= maxBytes_) Rotate();
+  // Whoever reads the program's standard error may be gone.
+  std::optional<NoSigPipe> noSignal;
+  if (!toFile) noSignal.emplace();
   fwrite(text, 1, length, out_);
   bytes_ += static_cast<int64_t>(length);
+}
+
+void TraceLog::Flush() {
+  const NoSigPipe noSignal;
+  fflush(out_);
 }
 
 void TraceLog::Rotate() {

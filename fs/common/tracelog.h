@@ -26,7 +26,7 @@ class TraceLog {
   void SetHeader(std::function<std::string()> header) { header_ = std::move(header); }
 
   void Write(const char* text, size_t length);
-  void Flush() { fflush(out_); }
+  void Flush();
   FILE* stream() const { return out_; }
   bool IsFile() const { return own_ != nullptr; }
 

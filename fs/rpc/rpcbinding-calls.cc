@@ -14,6 +14,7 @@ namespace {
 
 // If the wheel is this many ticks late, the process was stopped or the machine is busy.
 constexpr uint64_t kLateTicks = 10;
+constexpr uint64_t kLookTicks = 50;  // between two looks for forgotten connections
 
 std::string AddressList(const RpcBinding& binding) {
   std::string text;
@@ -171,6 +172,7 @@ void RpcBindingInstance::RunCallTimer(void* rbi, int) {
       conn->binding_->ReadOn();
     });
   }
+  if (now / kLookTicks != (next - 1) / kLookTicks) self->CloseForgotten();
   self->RecycleUnusables();
   GlobalDispatch::AddTimed(kTickMs, &RunCallTimer, self, 0, &self->callTimerWA_);
 }

@@ -1,5 +1,9 @@
 // Closing connections and bindings: what happens to the calls that depended on them, and to
 // bindings that can't be used any more.
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <cerrno>
 #include <utility>
 #include <vector>
@@ -26,6 +30,14 @@ constexpr int kManyUnusable = 4096;
 constexpr int64_t kRecycleEarlyMs = 1000;
 
 constexpr int kFramesUntilHandshake = 16;
+
+// Whether the peer's host has acknowledged nothing for long, although the system has sent again
+// seven times: some 25 seconds. That of a frozen peer acknowledges, even when its buffers are full.
+bool IsForgotten(int sock) {
+  tcp_info info = {};
+  socklen_t len = sizeof(info);
+  return getsockopt(sock, IPPROTO_TCP, TCP_INFO, &info, &len) == 0 && info.tcpi_retransmits >= 7;
+}
 
 }  // namespace
 
@@ -172,6 +184,24 @@ void RpcBindingInstance::RecycleUnusables() {
     --numUnusable_;
     binding->server().ReturnIPStat(binding->ipStatIdx_);
     Recycle(binding);
+  }
+}
+
+void RpcBindingInstance::CloseForgotten() {
+  std::vector<RpcConnection*> forgotten;
+  RpcServer::Get(iid_, serverId_)->ForEachConnection([&forgotten](RpcConnection* conn) {
+    if (conn->binding_->callsOut_ > 0 && IsForgotten(conn->socket_->fd)) forgotten.push_back(conn);
+  });
+  for (RpcConnection* const conn : forgotten) {
+    if (!conn->socket_) continue;
+    RPCLOG(0, "Closing connection to %s, whose host acknowledges nothing, sock %d\n",
+           SocketAddr(conn->ip_, conn->binding_->port_).toString().c_str(), conn->socket_->fd);
+    // The system would go on sending these requests after the close, and the peer might get them
+    // after later ones. This ends the connection at once.
+    const sockaddr nobody = {.sa_family = AF_UNSPEC, .sa_data = {}};
+    connect(conn->socket_->fd, &nobody, sizeof(nobody));
+    conn->wasForgotten_ = true;
+    conn->CloseConnection(ETIMEDOUT);
   }
 }
 

@@ -41,7 +41,7 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool userTim
       KeepOffStandardStreams(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (fd < 0) {
     const int err = errno;
-    RPCLOG(0, "ConnectTo: socket error %d\n", err);
+    RPCLOG_RARELY("ConnectTo: socket error %d", err);
     return err;
   }
   if (userTimeout) {
@@ -92,10 +92,11 @@ void StartKeepalive(int sock) {
   SetOption(sock, IPPROTO_TCP, TCP_KEEPCNT, 1, "keep CNT");
 }
 
-int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock) {
+int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock,
+              bool fromOwnPort) {
   const SocketAddr target(ip, port);
   const auto connectFrom = [&](const IpAddr& source, bool userTimeout) {
-    const uint16_t ownPort = server.clientBindPort();
+    const uint16_t ownPort = fromOwnPort ? server.clientBindPort() : 0;
     const int err = ConnectFrom(SocketAddr(source, ownPort), target, userTimeout, sock);
     // The port may already have a connection to this peer, or one that isn't completely closed.
     if (err != EADDRNOTAVAIL || ownPort == 0) return err;
@@ -183,7 +184,7 @@ int RpcBinding::OpenConnections() {
     if (g_RdmaHelper->AddRdmaConnectionFunc) g_RdmaHelper->AddRdmaConnectionFunc(&c);
     tried = true;
     int sock = -1;
-    err = ConnectTo(server(), c.ip_, port_, &sock);
+    err = ConnectTo(server(), c.ip_, port_, &sock, !c.wasForgotten_);
     RpcSocket* const socket = err ? nullptr : server().AddSocket(sock, listenPort_, &c);
     if (!err && !socket) err = ENFILE;
     RPCLOG(3, "Connect to peer %s, binding %p sock %d, err %d\n",

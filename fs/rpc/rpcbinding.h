@@ -103,6 +103,9 @@ class RpcConnection {
   std::atomic<uint32_t> slotNumber_{0};
   bool wellKnown_ = false;  // given by a caller that asked for the binding, so we may connect to it
   RpcConnection* wkNext_ = nullptr;  // in its chain of well-known connections
+  // An earlier one was forgotten (CloseForgotten). The peer may still have it, so from our own
+  // port, there can't be another.
+  bool wasForgotten_ = false;
 
   // All of this is reset when the connection is closed.
   ConnectState connectState_ = ConnectState::Disconnect;
@@ -583,6 +586,9 @@ class RpcBindingInstance {
   // second) can be used for other peers, unless a call still refers to them. Called with each tick
   // of the wheel.
   void RecycleUnusables();
+  // Closes the connections that something between us and the peer has forgotten. The next calls
+  // open new ones; on these, the system would go on trying for a quarter of an hour.
+  void CloseForgotten();
 
   const int iid_;
   const int serverId_;
@@ -648,7 +654,8 @@ class RpcBindingInstance {
 
 // Starts a TCP connection, from an address that the server's subnets allow. It may still be
 // connecting afterwards. Returns 0 or an errno.
-int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock);
+int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* sock,
+              bool fromOwnPort = true);
 // Makes the connection break after a while if the peer's host vanishes without closing it.
 void StartKeepalive(int sock);
 

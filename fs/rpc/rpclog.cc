@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "fs/common/clock.h"
+#include "fs/common/nosigpipe.h"
 #include "fs/common/vexa_localtime.h"
 
 namespace vexa::fs {
@@ -38,6 +39,7 @@ void RpcLogLine(int line, const char* format, ...) {
   vsnprintf(text + len, sizeof(text) - static_cast<size_t>(len), format, args);
   va_end(args);
 
+  const NoSigPipe noSignal;
   fputs(text, GetRpcLogStream());
 }
 

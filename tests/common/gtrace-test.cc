@@ -197,6 +197,58 @@ TEST_F(GTraceTest, MemoryIsWrittenOutInTime) {
   EXPECT_EQ(all, Read(log_));  // what was printed isn't printed again
 }
 
+TEST_F(GTraceTest, LastingErrorsAreCountedInsteadOfWritten) {
+  constexpr int kTimes = 5000;
+  clk::TestTime time;
+  for (const uint8_t mode : {GTraceSingleThread::kInMemory, GTraceSingleThread::kPrint}) {
+    GTraceSingleThread buffer(65536, 64);
+    ASSERT_EQ(0, buffer.OpenLog(log_.c_str(), 1024));
+    buffer.SetMode(mode);
+    for (int i = 0; i < kTimes; ++i) {
+      Put(&buffer, TraceLevel::ERROR, "it lasts");
+      Put(&buffer, TraceLevel::INFO, "it goes on");
+    }
+    buffer.Record(TraceModule::Client, TraceLevel::ERROR, 0, 8, "another", nullptr, 0);
+    EXPECT_NE(std::string::npos, Entries(&buffer).find("it lasts\n"));
+    buffer.Dump();
+    time.Advance(60'000);
+    Put(&buffer, TraceLevel::ERROR, "it lasted");
+    buffer.Dump();
+
+    int written = 0, leftOut = 0, others = 0;
+    std::istringstream in(Read(log_));
+    for (std::string line; std::getline(in, line);) {
+      const size_t count = line.find(" more errors from here");
+      written += line.ends_with("it lasts");
+      others += line.ends_with("it goes on") + line.ends_with("another");
+      if (count != std::string::npos) leftOut += atoi(&line[line.rfind(' ', count - 1)]);
+    }
+    EXPECT_LE(100, written);
+    EXPECT_GE(200, written);  // a minute may have ended meanwhile
+    EXPECT_EQ(kTimes, written + leftOut);
+    EXPECT_EQ(kTimes + 1, others);
+    EXPECT_TRUE(Read(log_).ends_with("it lasted\n"));
+    stdfs::remove(log_);
+  }
+}
+
+TEST_F(GTraceTest, ReaderOfTheOutputMayGo) {
+  int ends[2];
+  ASSERT_EQ(0, pipe(ends));
+  FILE* const stream = fdopen(ends[1], "w");
+  GTraceSingleThread buffer(65536, 64);
+  buffer.SetFile(stream, false);
+  errno = ENOSPC;
+  Put(&buffer, TraceLevel::FATAL, "%d", 1);
+  EXPECT_EQ(ENOSPC, errno);
+  EXPECT_FALSE(ferror(stream));
+  close(ends[0]);
+  Put(&buffer, TraceLevel::FATAL, "%d", 2);  // with SIGPIPE, the test would end here
+  EXPECT_TRUE(ferror(stream));
+  setvbuf(stream, nullptr, _IONBF, 0);
+  Put(&buffer, TraceLevel::FATAL, "%d", 3);
+}
+
 TEST_F(GTraceTest, ResizingAndPrintingKeepEntries) {
   GTraceSingleThread buffer(8192, 64);
   ASSERT_EQ(0, buffer.OpenLog(log_.c_str(), 1024));

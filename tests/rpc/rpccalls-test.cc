@@ -2,6 +2,7 @@
 // test where the exact moment matters.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -19,12 +20,16 @@
 #include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
+#include "tests/support/network.h"
 #include "tests/support/rawclient.h"
 
 namespace vexa::fs {
 namespace {
 
 using test::LocalCluster;
+
+// Before there are sockets and threads.
+const bool hasNetwork = test::EnterPrivateNetwork();
 
 // The cluster's echo program: the body of the request comes back.
 constexpr uint16_t kEcho = 1000, kBodyAndData = 1;
@@ -287,6 +292,47 @@ TEST(RpcCalls, SilentPeerTimesOut) {
   socket.Answer(header);
   Call next(binding);
   Serve(socket, next);
+}
+
+// Something between the hosts has forgotten the connection, and drops its packets.
+TEST(RpcCalls, ForgottenConnectionIsReplacedAndOneToAFrozenPeerStays) {
+  if (!hasNetwork) GTEST_SKIP() << "no right to make a network";
+  // There, the system sends again after milliseconds.
+  ASSERT_EQ(0, system("ip route change local 127.0.0.1 dev lo table local rto_min 1ms"));
+  constexpr uint64_t kDay = 86'400'000;
+  clk::TestTime time;
+  Peer peer, frozen;
+  Call large(BindingTo(frozen.port()), std::string(64 << 20, 'x'), kDay);
+  Socket full = frozen.Accept();
+  ASSERT_TRUE(full.AwaitBytes());
+
+  RpcBinding* const binding = BindingTo(peer.port());
+  Call first(binding);
+  Socket socket = peer.Accept();
+  Serve(socket, first);
+  sock_filter drop = {BPF_RET | BPF_K, 0, 0, 0};
+  const sock_fprog program = {1, &drop};
+  ASSERT_EQ(0, setsockopt(socket.fd(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)));
+  Call lost(binding, "", kDay);
+  while (lost.err == -1) {
+    time.Advance(1000);
+    usleep(10'000);
+  }
+  EXPECT_EQ(ETIMEDOUT, lost.err);
+  Call next(binding);
+  Socket again = peer.Accept();
+  Serve(again, next);
+
+  // The old request mustn't arrive after that.
+  ASSERT_EQ(0, setsockopt(socket.fd(), SOL_SOCKET, SO_DETACH_FILTER, &program, sizeof(program)));
+  const std::string tries =
+      "ss -Hnt state fin-wait-1 dport = :" + std::to_string(peer.port()) + " | grep -q .";
+  while (system(tries.c_str()) == 0) usleep(10'000);
+  char byte;
+  EXPECT_EQ(-1, recv(socket.fd(), &byte, 1, MSG_DONTWAIT));
+
+  EXPECT_EQ(-1, large.err);
+  Serve(full, large);
 }
 
 TEST(RpcCalls, HalfWrittenOneTakesTheConnectionAlong) {
