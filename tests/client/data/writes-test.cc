@@ -277,6 +277,40 @@ TEST_F(WritesTest, AnAbsentServerHurtsOnlyItsOwnFiles) {
   }
 }
 
+// It doesn't go behind data of the same container that nobody waits for, unless that is the same
+// file's.
+TEST_F(WritesTest, AFlushOvertakesOtherFiles) {
+  constexpr int kAtOnce = 16;
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileWriteMCProc, .times = kAtOnce, .holdMs = 600'000});
+  std::vector<InodeRef> files;
+  for (int i = 0; i < kAtOnce + 4; ++i) {
+    files.push_back(test::NewFile(*client_, {.chunkSize = 0}));
+    InodePlus stream(files.back(), OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(stream.write("text", 4), 4);
+    EXPECT_EQ(stream.closeFile(false), 0);
+  }
+  ASSERT_TRUE(cluster_->AwaitRequests(kAtOnce, FileServerProgramId, FileWriteMCProc));
+  const std::string content = test::SomeBytes(WriteBlocks::kMaxWireLen + 100);
+  std::atomic<int> flushed = 0;
+  std::vector<std::thread> writers;
+  for (const uint32_t size : {WriteBlocks::kMaxWireLen + 100, 100u}) {
+    files.push_back(test::NewFile(*client_, {.chunkSize = 0}));
+    writers.emplace_back([&, size, file = files.back()] {
+      InodePlus stream(file, OUTPUT_STREAM, nullptr);
+      EXPECT_EQ(stream.write(content.data(), size), size);
+      EXPECT_EQ(stream.flushBuffers(), 0);
+      ++flushed;
+      EXPECT_EQ(stream.closeFile(true), 0);
+    });
+  }
+  EXPECT_TRUE(test::Eventually([&] { return flushed == 1; }));
+  for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.offset(), 0u);
+  cluster_->Heal();
+  for (std::thread& writer : writers) writer.join();
+  EXPECT_TRUE(Content(files[kAtOnce + 4]) == content);
+}
+
 // Thousands of files may wait for absent servers.
 TEST_F(WritesTest, ManyFilesOfAnAbsentServerKeepFewBuffers) {
   constexpr uint32_t kStep = 8 << 10, kMost = 20;
