@@ -161,6 +161,36 @@ TEST_F(WritesTest, BlocksThatStayPlain) {
   EXPECT_TRUE(Content(file) == content);
 }
 
+// Data that found no room in the shared segment goes there when it is sent, if there is some by
+// then.
+TEST_F(WritesTest, WhileManyWaitInTheSegment) {
+  g_clientSettings.configuredLocalIO = true;
+  const std::string content = test::SomeBytes(100'000);
+  const auto takeAllBut = [](int left) {
+    std::vector<iovec> pages;
+    for (iovec page; shmem.AllocIov(&page, 1, left);) pages.push_back(page);
+    return pages;
+  };
+  const auto give = [](std::vector<iovec> pages) {
+    shmem.FreeIov(pages.data(), static_cast<int>(pages.size()));
+    return static_cast<int>(pages.size());
+  };
+  for (const int compressor : {-1, int{CompressionType::LZ4}}) {
+    for (const int left : {shmem.TotalPages() / 8, 0}) {
+      const InodeRef file = test::NewFile(*client_, {.chunkSize = 0, .compressor = compressor});
+      const std::vector<iovec> taken = takeAllBut(left);
+      cluster_->Log();
+      InodePlus stream(file, OUTPUT_STREAM, nullptr);
+      EXPECT_EQ(stream.pwrite(100, content.data(), 100'000), 100'000);
+      EXPECT_EQ(stream.closeFile(true), 0);
+      for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.isremote(), left == 0);
+      EXPECT_TRUE(test::Eventually([&] { return give(takeAllBut(0)) >= left; }));
+      give(taken);
+      EXPECT_TRUE(Content(file).substr(100) == content);
+    }
+  }
+}
+
 // Data that is sent at once comes from the writer's memory, unless it is to be shared with servers.
 TEST_F(WritesTest, SentAtOnce) {
   g_clientSettings.configuredLocalIO = true;
