@@ -133,12 +133,11 @@ TEST_F(Segment, KnowsItsBounds) {
 TEST_F(Segment, PagesOfFailedTransfersRest) {
   clk::TestTime time;
   StagingPages pages;
-  pages.Alloc(10);
-  EXPECT_TRUE(pages.fromShm());
+  EXPECT_TRUE(pages.AllocShm(10));
   pages.FreeLater();
   EXPECT_EQ(pages.size(), 0);
   EXPECT_EQ(shmem.AllocPage(), nullptr);
-  pages.Alloc(3);
+  pages.More(3);
   EXPECT_FALSE(pages.fromShm());
   pages.Free();
   time.Advance((RpcBinding::timeoutSeconds_ + 1) * 1000);

@@ -161,6 +161,36 @@ TEST_F(WritesTest, BlocksThatStayPlain) {
   EXPECT_TRUE(Content(file) == content);
 }
 
+// Data that found no room in the shared segment goes there when it is sent, if there is some by
+// then.
+TEST_F(WritesTest, WhileManyWaitInTheSegment) {
+  g_clientSettings.configuredLocalIO = true;
+  const std::string content = test::SomeBytes(100'000);
+  const auto takeAllBut = [](int left) {
+    std::vector<iovec> pages;
+    for (iovec page; shmem.AllocIov(&page, 1, left);) pages.push_back(page);
+    return pages;
+  };
+  const auto give = [](std::vector<iovec> pages) {
+    shmem.FreeIov(pages.data(), static_cast<int>(pages.size()));
+    return static_cast<int>(pages.size());
+  };
+  for (const int compressor : {-1, int{CompressionType::LZ4}}) {
+    for (const int left : {shmem.TotalPages() / 8, 0}) {
+      const InodeRef file = test::NewFile(*client_, {.chunkSize = 0, .compressor = compressor});
+      const std::vector<iovec> taken = takeAllBut(left);
+      cluster_->Log();
+      InodePlus stream(file, OUTPUT_STREAM, nullptr);
+      EXPECT_EQ(stream.pwrite(100, content.data(), 100'000), 100'000);
+      EXPECT_EQ(stream.closeFile(true), 0);
+      for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.isremote(), left == 0);
+      EXPECT_TRUE(test::Eventually([&] { return give(takeAllBut(0)) >= left; }));
+      give(taken);
+      EXPECT_TRUE(Content(file).substr(100) == content);
+    }
+  }
+}
+
 // Data that is sent at once comes from the writer's memory, unless it is to be shared with servers.
 TEST_F(WritesTest, SentAtOnce) {
   g_clientSettings.configuredLocalIO = true;
@@ -275,6 +305,40 @@ TEST_F(WritesTest, AnAbsentServerHurtsOnlyItsOwnFiles) {
     EXPECT_EQ(file->writes().FlushBuffers(), 0);
     EXPECT_EQ(Content(file), "text");
   }
+}
+
+// It doesn't go behind data of the same container that nobody waits for, unless that is the same
+// file's.
+TEST_F(WritesTest, AFlushOvertakesOtherFiles) {
+  constexpr int kAtOnce = 16;
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileWriteMCProc, .times = kAtOnce, .holdMs = 600'000});
+  std::vector<InodeRef> files;
+  for (int i = 0; i < kAtOnce + 4; ++i) {
+    files.push_back(test::NewFile(*client_, {.chunkSize = 0}));
+    InodePlus stream(files.back(), OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(stream.write("text", 4), 4);
+    EXPECT_EQ(stream.closeFile(false), 0);
+  }
+  ASSERT_TRUE(cluster_->AwaitRequests(kAtOnce, FileServerProgramId, FileWriteMCProc));
+  const std::string content = test::SomeBytes(WriteBlocks::kMaxWireLen + 100);
+  std::atomic<int> flushed = 0;
+  std::vector<std::thread> writers;
+  for (const uint32_t size : {WriteBlocks::kMaxWireLen + 100, 100u}) {
+    files.push_back(test::NewFile(*client_, {.chunkSize = 0}));
+    writers.emplace_back([&, size, file = files.back()] {
+      InodePlus stream(file, OUTPUT_STREAM, nullptr);
+      EXPECT_EQ(stream.write(content.data(), size), size);
+      EXPECT_EQ(stream.flushBuffers(), 0);
+      ++flushed;
+      EXPECT_EQ(stream.closeFile(true), 0);
+    });
+  }
+  EXPECT_TRUE(test::Eventually([&] { return flushed == 1; }));
+  for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.offset(), 0u);
+  cluster_->Heal();
+  for (std::thread& writer : writers) writer.join();
+  EXPECT_TRUE(Content(files[kAtOnce + 4]) == content);
 }
 
 // Thousands of files may wait for absent servers.

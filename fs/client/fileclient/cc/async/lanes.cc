@@ -32,7 +32,7 @@ void ContainerLanes::Limit(const LaneLimits& limits) {
 
 // ---- Into a lane
 
-static uint32_t ContainerOf(uint32_t cid) { return Turns::IsForLookUps(cid) ? ~cid : cid; }
+static uint32_t ContainerOf(uint32_t cid) { return Turns::IsUrgent(cid) ? ~cid : cid; }
 
 void ContainerLanes::Run(VexClient* client, uint32_t cid, std::function<void()> job) {
   Run(client, cid, Workers::MakeStep(std::move(job)));

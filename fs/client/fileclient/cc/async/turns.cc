@@ -40,7 +40,7 @@ void Turns::Line(Lane* lane) {
   Server* const server = lane->server;
   auto& lanes = isLimited && lane->running > 0 ? server->busy : server->idle;
   // Jobs that keep their order may have to go behind look-ups, so these come first.
-  if (limits_.ofServer == 1 && IsForLookUps(lane->key.cid)) {
+  if (limits_.ofServer == 1 && IsUrgent(lane->key.cid)) {
     lanes.PushFront(lane);
   } else {
     lanes.PushBack(lane);

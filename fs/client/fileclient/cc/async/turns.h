@@ -46,11 +46,11 @@ class Turns {
     VexClient* client = nullptr;
     int server = 0;
     // 0: several containers, or none yet. Such a lane has no limit of its own, unless its jobs need
-    // no server. ~cid: look-ups, see ContainerLanes::Run.
+    // no server. ~cid: urgent ones, see ContainerLanes::Run.
     uint32_t cid = 0;
     auto operator<=>(const LaneKey&) const = default;
   };
-  static bool IsForLookUps(uint32_t cid) { return cid > INT32_MAX; }
+  static bool IsUrgent(uint32_t cid) { return cid > INT32_MAX; }
   struct Place {  // what a job takes while it runs
     Lane* lane = nullptr;
     uint32_t tick = 0;  // when it began

@@ -222,6 +222,13 @@ void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
     ++numHeld_;
     return;
   }
+  Queue(buffer);
+}
+
+void InodeWrites::Queue(VexClntWriteBuffer* buffer) {
+  // Whoever waits for this one also waits for older ones, and without them the file had a gap.
+  const VexClntWriteBuffer* const older = buffer->link_.prev;
+  buffer->isUrgent_ = buffer->wanted_ && (!older || older->isUrgent_);
   buffer->state_ = VexClntWriteBuffer::kQueued;
   g_WriteQueue.Enq(buffer);
 }
@@ -231,8 +238,9 @@ bool InodeWrites::PushOut(const Range& range, uint64_t age) {
   for (VexClntWriteBuffer* b = buffers_.Front(); b && b->age_ < age; b = buffers_.Next(b)) {
     if (!range.Meets(*b)) continue;
     found = true;
-    if (b->state_ == VexClntWriteBuffer::kFilling) b->wanted_ = true;
-    if (b->state_ == VexClntWriteBuffer::kOpen) Complete(b);
+    const bool isOpen = b->state_ == VexClntWriteBuffer::kOpen;
+    if (isOpen || b->state_ == VexClntWriteBuffer::kFilling) b->wanted_ = true;
+    if (isOpen) Complete(b);
   }
   return found;
 }
@@ -263,8 +271,7 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
     if (b->state_ != VexClntWriteBuffer::kHeld) continue;
     if (PushOut({b->start_, b->end_}, b->age_)) continue;
     --numHeld_;
-    b->state_ = VexClntWriteBuffer::kQueued;
-    g_WriteQueue.Enq(b);
+    Queue(b);
   }
   arrived_.WakeAll();
 }
@@ -335,6 +342,7 @@ int InodeWrites::Flush(uint64_t flushToPos) {
 
 void InodeWrites::FlushBuffersNoWait() {
   MutexLock lock(mtx_);
+  if (wbuf_) Complete(wbuf_);  // not urgent
   PushOut({0, kToEnd}, nextAge_);
 }
 

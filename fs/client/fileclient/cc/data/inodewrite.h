@@ -107,6 +107,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // The buffer gets no more data: queues it, or holds it until older ones have arrived.
   void Complete(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
+  void Queue(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
   // Adds it as the file's latest buffer.
   void Append(VexClntWriteBuffer* buffer) VEXA_REQUIRES(mtx_);
   uint64_t WrittenEnd() VEXA_REQUIRES(mtx_);

@@ -253,9 +253,9 @@ bool Shmem::HasPlenty() {
   return numAvail_ + numTotalPages_ - numUsed_ > numTotalPages_ / 2;
 }
 
-bool Shmem::AllocIov(iovec* iov, int count) {
+bool Shmem::AllocIov(iovec* iov, int count, int left) {
   MutexLock lock(mtx_);
-  if (numAvail_ + numTotalPages_ - numUsed_ < count) return false;
+  if (numAvail_ + numTotalPages_ - numUsed_ < count + left) return false;
   for (int i = 0; i < count; ++i) iov[i] = {Take(), kPageSize};
   return true;
 }
@@ -289,16 +289,11 @@ uint64_t Shmem::GetShmOff(const void* p) const {
 
 // ---- Pages for a transfer
 
-void StagingPages::Alloc(int count) {
-  Free();
-  More(count);
-}
-
 void StagingPages::More(int count) {
   const size_t former = iov_.size();
   iov_.resize(former + static_cast<size_t>(count));
   iovec* const added = iov_.data() + former;
-  if (numShm_ == former && shmem.AllocIov(added, count)) {
+  if (numShm_ == former && shmem.AllocIov(added, count, shmem.TotalPages() / 8)) {
     numShm_ = iov_.size();
   } else {
     AllocRegIov(added, count);

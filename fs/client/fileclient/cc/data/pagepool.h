@@ -50,8 +50,8 @@ class Shmem {
   void FreeRAPage(uint8_t* page);
   int AvailRAPages();
   int NumRAPages() const { return numRAPages_; }
-  bool HasPlenty();                      // enough to leave pages with their readers
-  bool AllocIov(iovec* iov, int count);  // all or none
+  bool HasPlenty();                                    // enough to leave pages with their readers
+  bool AllocIov(iovec* iov, int count, int left = 0);  // all, or none if fewer than `left` stayed
   void FreeIov(iovec* iov, int count);
 
   bool Contains(const void* start, size_t length) const;
@@ -99,8 +99,8 @@ class StagingPages {
     return *this;
   }
 
-  void Alloc(int count);  // releases the old ones
-  void More(int count);   // keeps the old ones
+  // Adds pages for data that will wait. An eighth of the segment is left to AllocShm.
+  void More(int count);
   // These use only the heap, or only the segment. False when the segment hasn't enough: no pages
   // then.
   void AllocHeap(int count);

@@ -76,7 +76,7 @@ VexClntWriteBuffer* VexClntWriteBuffer::Take(Inode* inode) {
   pool.numUsed.fetch_add(1, std::memory_order_relaxed);
   inode->client()->idleFlusher().BufferTaken();
   buffer->inode_ = InodeRef::Share(inode);
-  buffer->wanted_ = false;
+  buffer->wanted_ = buffer->isUrgent_ = false;
   return buffer;
 }
 

@@ -60,7 +60,7 @@ class VexClntWriteBuffer : public WriteBuffer {
   // How many are in use in the process.
   static int NumUsed();
 
-  Target FindTarget() override { return {inode_->client(), fid_.cid}; }
+  Target FindTarget() override { return {inode_->client(), isUrgent_ ? ~fid_.cid : fid_.cid}; }
   // Sends the data, after ESTALE once more with the chunk's new id, and reports to InodeWrites.
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
@@ -86,6 +86,7 @@ class VexClntWriteBuffer : public WriteBuffer {
   // Guarded by InodeWrites::mtx_.
   State state_ = kFilling;
   bool wanted_ = false;      // somebody waits for it: it takes no more data
+  bool isUrgent_ = false;    // it needn't go behind the data of files that nobody waits for
   bool mayOverlap_ = false;  // there may have been an older buffer in its range
   uint64_t age_ = 0;         // how many buffers the file had before it
   uint64_t start_ = 0;       // in the file; includes bytes that are just being written

@@ -192,13 +192,31 @@ void WriteBlocks::Describe(WriteFileRequest* request) const {
   }
 }
 
-bool WriteBlocks::DescribeShared(WriteFileRequest* request) const {
-  for (const iovec& piece : pieces_) {
-    if (!shmem.Contains(piece.iov_base, piece.iov_len) ||
-        shmem.GetShmOff(piece.iov_base) + piece.iov_len > UINT32_MAX) {
-      return false;
-    }
+bool WriteBlocks::IsShared() const {
+  return std::all_of(pieces_.begin(), pieces_.end(), [](const iovec& piece) {
+    return shmem.Contains(piece.iov_base, piece.iov_len) &&
+           shmem.GetShmOff(piece.iov_base) + piece.iov_len <= UINT32_MAX;
+  });
+}
+
+void WriteBlocks::CopyToSegment() {
+  StagingPages pages;
+  if (!pages.AllocShm(PagesIn(0, wireLen_))) return;
+  const std::vector<iovec> former = std::exchange(pieces_, {});
+  IovReader data(former.data());
+  uint32_t left = wireLen_;
+  for (int i = 0; i < pages.size(); ++i) {
+    const uint32_t part = std::min(left, kPageSize);
+    data.Copy(static_cast<uint8_t*>(pages.iov()[i].iov_base), part);
+    AddPiece(pages.iov()[i].iov_base, part);
+    left -= part;
   }
+  pages_ = std::move(pages);
+}
+
+bool WriteBlocks::DescribeShared(WriteFileRequest* request, bool mayCopy) {
+  if (mayCopy && !IsShared()) CopyToSegment();
+  if (!IsShared()) return false;
   IovReader data(pieces_.data());
   for (WriteRequestBlockInfo& info : *request->mutable_blockinfo()) {
     info.clear_shmiov();
@@ -286,7 +304,7 @@ int WriteChunkOp::Encrypt(WriteFileRequest* request) {
 
 bool WriteChunkOp::OfferByRdma(RpcBinding* binding, WriteFileRequest* request) {
   if (encrypted_.size() == 0) {
-    if (!blocks->DescribeShared(request)) return false;
+    if (!blocks->DescribeShared(request, isBuffered)) return false;
   } else {
     if (!encrypted_.fromShm()) return false;
     for (int i = 0; i < encrypted_.size(); ++i) {
@@ -311,7 +329,7 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
   for (WriteRequestBlockInfo& info : *request.mutable_blockinfo()) info.clear_shmiov();
   const bool isNear = binding.peerLocal() && !(binding.flags_ & kRpcExternal);
   const bool isLocal =
-      isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request);
+      isNear && g_clientSettings.configuredLocalIO && blocks->DescribeShared(&request, isBuffered);
   request.set_isremote(!isLocal);
   payload->localTransfer = isLocal;
   rdma_ = !isLocal && mayUseRdma_ && IsRdmaReady(client, &binding) ? &binding : nullptr;

@@ -47,8 +47,9 @@ class WriteBlocks {
 
   // Fills in the request's blocks, offset and length.
   void Describe(WriteFileRequest* request) const;
-  // Describes the data for a server that can reach the segment. False when some of it is elsewhere.
-  bool DescribeShared(WriteFileRequest* request) const;
+  // Describes the data for a server that can reach the segment. False when some of it is elsewhere
+  // and, with `mayCopy`, the segment has no room for it.
+  bool DescribeShared(WriteFileRequest* request, bool mayCopy);
   // After a server has reported a wrong checksum: whether the data here still matches.
   bool VerifyCRCWriteReq(const Inode& file, const Fid& chunk) const;
 
@@ -70,6 +71,8 @@ class WriteBlocks {
   bool AddCompressed(IovReader data, uint32_t length);
   void AddPlain(IovReader* data, uint32_t length, bool compressFailed, bool byReference);
   void AddPiece(void* start, size_t length);
+  bool IsShared() const;
+  void CopyToSegment();  // if it has room
   // The memory from the `used_`th byte of our pages on, with room for `length` bytes.
   uint8_t* Room(uint32_t length);
 
