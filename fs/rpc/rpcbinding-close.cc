@@ -31,12 +31,19 @@ constexpr int64_t kRecycleEarlyMs = 1000;
 
 constexpr int kFramesUntilHandshake = 16;
 
-// Whether the peer's host has acknowledged nothing for long, although the system has sent again
-// seven times: some 25 seconds. That of a frozen peer acknowledges, even when its buffers are full.
-bool IsForgotten(int sock) {
+// A connection is forgotten when the system has sent again so often, and at so many looks in a row:
+// some 25 seconds. The number alone is reached within five when routers tell that they can't reach
+// the host just now.
+constexpr int kTriesInVain = 7;
+constexpr int kSilentLooks = 5;
+
+// How often the system has sent again since the peer's host acknowledged anything. That of a frozen
+// peer acknowledges, even when its buffers are full.
+int TriesInVain(int sock) {
   tcp_info info = {};
   socklen_t len = sizeof(info);
-  return getsockopt(sock, IPPROTO_TCP, TCP_INFO, &info, &len) == 0 && info.tcpi_retransmits >= 7;
+  if (getsockopt(sock, IPPROTO_TCP, TCP_INFO, &info, &len) != 0) return 0;
+  return info.tcpi_state == TCP_ESTABLISHED ? info.tcpi_retransmits : 0;
 }
 
 }  // namespace
@@ -73,6 +80,7 @@ void RpcConnection::CloseConnection(int err) {
   handshake_ = false;
   seenRequests_ = 0;
   seenReplies_ = 0;
+  silentLooks_ = 0;
 
   if (binding.gaveKeyOn_ == this) binding.gaveKeyOn_ = nullptr;
   ReturnFrames(err);
@@ -190,7 +198,10 @@ void RpcBindingInstance::RecycleUnusables() {
 void RpcBindingInstance::CloseForgotten() {
   std::vector<RpcConnection*> forgotten;
   RpcServer::Get(iid_, serverId_)->ForEachConnection([&forgotten](RpcConnection* conn) {
-    if (conn->binding_->callsOut_ > 0 && IsForgotten(conn->socket_->fd)) forgotten.push_back(conn);
+    const int tries = TriesInVain(conn->socket_->fd);
+    conn->silentLooks_ = tries > 0 ? conn->silentLooks_ + 1 : 0;
+    if (tries < kTriesInVain || conn->silentLooks_ < kSilentLooks) return;
+    if (conn->binding_->callsOut_ > 0) forgotten.push_back(conn);
   });
   for (RpcConnection* const conn : forgotten) {
     if (!conn->socket_) continue;

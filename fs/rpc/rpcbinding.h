@@ -125,6 +125,7 @@ class RpcConnection {
   uint32_t peerCapabilities_ = 0;
   int seenRequests_ = 0;
   int seenReplies_ = 0;
+  int silentLooks_ = 0;  // looks in a row at which the system was sending again (CloseForgotten)
 
   RpcWAQueue xmitQ_;                // built frames to be written; the first may be partly written
   RpcWorkArea* reading_ = nullptr;  // receives the data that is arriving

@@ -314,6 +314,14 @@ TEST(RpcCalls, ForgottenConnectionIsReplacedAndOneToAFrozenPeerStays) {
   const sock_fprog program = {1, &drop};
   ASSERT_EQ(0, setsockopt(socket.fd(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)));
   Call lost(binding, "", kDay);
+  const std::string sentAgain =
+      "ss -Hnti dport = :" + std::to_string(peer.port()) + " | grep -Eq 'backoff:([7-9]|1.)'";
+  while (system(sentAgain.c_str()) != 0) usleep(10'000);
+  for (int i = 0; i < 15; ++i) {
+    time.Advance(1000);
+    usleep(10'000);
+  }
+  EXPECT_EQ(-1, lost.err);  // the network may only be away for some seconds
   while (lost.err == -1) {
     time.Advance(1000);
     usleep(10'000);
