@@ -220,7 +220,8 @@ void GTraceSingleThread::TellLeftOut() {
 void GTraceSingleThread::Dump(bool flush) {
   MutexLock lock(traceMtx_);
   WriteOut();
-  TellLeftOut();
+  // Some programs cause this with each error.
+  if (clk::WallSec() / 60 != errorMinute_) TellLeftOut();
   if (flush) log_.Flush();
 }
 

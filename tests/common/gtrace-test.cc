@@ -207,6 +207,7 @@ TEST_F(GTraceTest, LastingErrorsAreCountedInsteadOfWritten) {
     for (int i = 0; i < kTimes; ++i) {
       Put(&buffer, TraceLevel::ERROR, "it lasts");
       Put(&buffer, TraceLevel::INFO, "it goes on");
+      if (i % 10 == 0) buffer.Dump();  // as when a file is closed
     }
     buffer.Record(TraceModule::Client, TraceLevel::ERROR, 0, 8, "another", nullptr, 0);
     EXPECT_NE(std::string::npos, Entries(&buffer).find("it lasts\n"));
@@ -215,17 +216,20 @@ TEST_F(GTraceTest, LastingErrorsAreCountedInsteadOfWritten) {
     Put(&buffer, TraceLevel::ERROR, "it lasted");
     buffer.Dump();
 
-    int written = 0, leftOut = 0, others = 0;
+    int written = 0, leftOut = 0, timesTold = 0, others = 0;
     std::istringstream in(Read(log_));
     for (std::string line; std::getline(in, line);) {
       const size_t count = line.find(" more errors from here");
       written += line.ends_with("it lasts");
       others += line.ends_with("it goes on") + line.ends_with("another");
-      if (count != std::string::npos) leftOut += atoi(&line[line.rfind(' ', count - 1)]);
+      if (count == std::string::npos) continue;
+      leftOut += atoi(&line[line.rfind(' ', count - 1)]);
+      ++timesTold;
     }
     EXPECT_LE(100, written);
     EXPECT_GE(200, written);  // a minute may have ended meanwhile
     EXPECT_EQ(kTimes, written + leftOut);
+    EXPECT_GE(2, timesTold);
     EXPECT_EQ(kTimes + 1, others);
     EXPECT_TRUE(Read(log_).ends_with("it lasted\n"));
     stdfs::remove(log_);
