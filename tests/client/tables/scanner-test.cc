@@ -8,6 +8,7 @@
 #include <cstring>
 #include <deque>
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <random>
@@ -456,6 +457,33 @@ TEST_P(ScannerTest, WaitsForPutsIntoMergedTablets) {
   Model found;
   EXPECT_EQ(Read(&scanner, &found), 0);
   EXPECT_EQ(found, (Model{{"a", "1"}, {"n", "2"}}));
+}
+
+// Such a scan can't wait for callbacks, even when it reads ahead on another thread.
+TEST_P(ScannerTest, CallbacksOfPutsMayScan) {
+  CreateTable({"m"});
+  Fill(400, 1000);
+  std::promise<Model> found;
+  const std::function<void()> scan = [&] {
+    cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .holdMs = 100});
+    Put({{"z", "2"}}, {.shouldFlush = true});
+    Scanner scanner(table_.get(), {.shouldFlush = true});
+    Model rows;
+    EXPECT_EQ(Read(&scanner, &rows), 0);
+    found.set_value(rows);
+  };
+  VexaCPut put("n", TYPE_PUT_ROW_ASYNC);
+  put.addCell("f", "q", "1", kRowColDefaultVersion, false);
+  put.rc.columnFamilies[0].id =
+      static_cast<int>(Table::Of(*table_).schema().Get()->families.at(0).id);
+  put.cbParam = const_cast<std::function<void()>*>(&scan);
+  put.vdbCb = [](int, void* step) { (*static_cast<std::function<void()>*>(step))(); };
+  std::vector<ApiCommonPut*> puts = {&put};
+  ASSERT_EQ(apiCommonPutOrDelete(&puts, table_.get(), {.shouldFlush = true}), 0);
+  Model expected = rows_;
+  expected.insert({{"n", "1"}, {"z", "2"}});
+  EXPECT_EQ(found.get_future().get(), expected);
+  EXPECT_EQ(Table::Of(*table_).puts().FlushPutBuffers(), 0);
 }
 
 // Tablets of a stream whose messages are all too old needn't be asked. But what the client knows of

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
@@ -139,6 +140,7 @@ void Scanner::ReadAhead(bool mayWait) {
   if (mayWait) {
     AsyncTaskExecutor::Run([this, patience = SoftTries::Current()] {
       const SoftTries soft(patience);
+      const RunsCallbacks here;  // one of them may wait for this thread
       while (HasReadAhead(fetch_.Wait(*client_))) {
       }
     });
