@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
@@ -97,6 +98,7 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
       {.program = DBServerProgramId, .procedure = ScanProc, .times = -1, .holdMs = 600'000});
   std::thread server([&] {
     EXPECT_TRUE(cluster_->AwaitRequests(feeds.size(), DBServerProgramId, ScanProc));
+    EXPECT_EQ(helpersOfAllAtOnce, 0);  // if they hang, others still get help
     cluster_->Heal(held);
   });
   EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 60'000, &feeds), 0);

@@ -172,14 +172,16 @@ struct Question {
 // of the try before.
 void FindOffsets(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
                  std::vector<FeedOffset*>* open) {
+  static std::atomic<int> helpers{0};
   std::vector<std::shared_ptr<Question>> questions;
   for (FeedOffset* const wanted : *open) questions.push_back(std::make_shared<Question>(wanted));
   AskUntil(deadlineMs, [client, deadlineMs, questions]() mutable {
-    AllAtOnce(&questions, [&](const std::shared_ptr<Question>& question) {
+    const auto ask = [&](const std::shared_ptr<Question>& question) {
       if (clk::MonoMs() >= deadlineMs) return;
       question->isFinal = AskForOffset(*client, &question->answer);
       question->isAnswered = true;
-    });
+    };
+    AllAtOnce(&questions, ask, &helpers);
     return true;
   });
   open->clear();

@@ -18,8 +18,11 @@ inline std::atomic<int> helpersOfAllAtOnce{0};
 // Calls `ask` for each item, on this thread and at the same time on other threads that may wait.
 // All act for this thread's user and are as patient as this thread. Returns when all items are
 // done. While too many threads help others, this one does more itself.
+//
+// `helpers`: a count of their own for calls whose threads may hang after the caller has given up,
+// so that others still get help. It has to last as long as the process.
 template <typename Item, typename F>
-void AllAtOnce(std::vector<Item>* items, F ask) {
+void AllAtOnce(std::vector<Item>* items, F ask, std::atomic<int>* helpers = &helpersOfAllAtOnce) {
   constexpr size_t kMostAtATime = 16;
   constexpr int kMostHelpers = 128;
   if (items->size() <= 1) {
@@ -47,16 +50,16 @@ void AllAtOnce(std::vector<Item>* items, F ask) {
     if (work->done == work->count) work->isOver.NotifyOne();
   };
   for (size_t i = 1; i < std::min(items->size(), kMostAtATime); ++i) {
-    if (++helpersOfAllAtOnce > kMostHelpers) {
-      --helpersOfAllAtOnce;
+    if (++*helpers > kMostHelpers) {
+      --*helpers;
       break;
     }
-    AsyncTaskExecutor::Run([help, patience = SoftTries::Current()] {
+    AsyncTaskExecutor::Run([help, helpers, patience = SoftTries::Current()] {
       {
         const SoftTries soft(patience);
         help();
       }
-      --helpersOfAllAtOnce;
+      --*helpers;
     });
   }
   help();
