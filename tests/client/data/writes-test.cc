@@ -351,6 +351,7 @@ TEST_F(WritesTest, ManyFilesOfAnAbsentServerKeepFewBuffers) {
   // Each step makes a buffer. Returns how many there are before the writer has to wait.
   const auto write = [&](const InodeRef& file, bool mayWait) {
     for (uint32_t i = 0; i < kMost; ++i) {
+      g_WriteQueue.Wait();  // its own limit doesn't matter here
       uint32_t done = 0;
       const WriteArgs args = {.startOff = i * kStep, .iov = &iov, .numIov = 1, .length = kStep};
       if (file->writes().WriteSome(args, mayWait, &done) == EINPROGRESS) return i;
