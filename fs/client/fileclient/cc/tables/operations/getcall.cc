@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/tables/operations/getcall.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "fs/client/fileclient/cc/config/settings.h"
@@ -25,8 +24,7 @@ void GetCall::FlushPuts() {
   std::vector<StringRef> keys;
   keys.reserve(gets.size());
   for (ApiCommonGet* const get : gets) keys.push_back(get->getKey());
-  std::sort(keys.begin(), keys.end(), StringRef::Less());
-  puts->FlushRange(keys);
+  puts->FlushRange(std::move(keys));
 }
 
 Arena* GetCall::NewArena() {

@@ -192,9 +192,13 @@ int TablePutsImpl::FlushPutBuffers() {
   return Table::Of(*inode_).flushError();
 }
 
-void TablePutsImpl::FlushRange(const std::vector<StringRef>& keys) {
+void TablePutsImpl::FlushRange(std::vector<StringRef> keys) {
   DbClntPutBufferWaiter waiter{.forCallbacks = false};
   MutexLock lock(mtx_);
+  if (filling_.Empty() && left_.Empty()) return;
+  lock.Unlock();
+  std::sort(keys.begin(), keys.end(), StringRef::Less());  // there may be thousands
+  lock.Lock();
   for (const StringRef& key : keys) {
     while (DbClntPutBuffer* const b = putbufMap_.FindOfAnyUser(key)) Leave(b);
   }

@@ -60,9 +60,9 @@ class TablePuts : public TableExtension {
   // a callback. Returns the recorded error of a background flush, but doesn't clear it: a call that
   // returns the error to the program clears it with Table::TakeFlushError.
   virtual int FlushPutBuffers() = 0;
-  // Waits for the buffers with rows near these keys, which are sorted. Errors are reported only to
-  // the callers that put the rows.
-  virtual void FlushRange(const std::vector<StringRef>& keys) = 0;
+  // Waits for the buffers with rows near these keys. Errors are reported only to the callers that
+  // put the rows.
+  virtual void FlushRange(std::vector<StringRef> keys) = 0;
   // Waits for the buffers with rows of this stream.
   virtual int FlushPutBuffers(uint64_t streamId) = 0;
   // Starts to flush all buffers without waiting. Returns a number for AwaitFlush.

@@ -34,7 +34,7 @@ class TablePutsImpl final : public TablePuts {
   int PutRowMut(const std::vector<ApiCommonPut*>& rows, size_t size, PutBatch* batch) override;
 
   int FlushPutBuffers() override;
-  void FlushRange(const std::vector<StringRef>& keys) override;
+  void FlushRange(std::vector<StringRef> keys) override;
   int FlushPutBuffers(uint64_t streamId) override;
   uint64_t StartFlush() override;
   bool AwaitFlush(uint64_t* flush, const StringRef& startKey, const StringRef& endKey) override;
