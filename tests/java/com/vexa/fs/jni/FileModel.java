@@ -265,6 +265,8 @@ public class FileModel extends Thread {
       at.node = at.dir.names.get(at.name);
     }
     if (expected == 0 && at.node != null) expected = EEXIST;
+    // When an answer was lost, the next try can't tell that this link had been there before.
+    if (expected == EEXIST && at.node == source.node && err == 0) return;
     same(err, expected);
     if (err == 0) at.dir.names.put(at.name, source.node);
   }
