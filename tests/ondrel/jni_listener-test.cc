@@ -72,7 +72,9 @@ TEST_F(JniListenerTest, JavaProgramsInAGroup) {
     return std::vector<std::string>{"com.vexa.fs.jni.GroupProgram", LibraryPath(), path_, role,
                                     std::to_string(count)};
   };
-  JavaProgram first(words("one", kMessages / 5)), second(words("two", 0));
+  // The second one waits for the end of each partition, so the first one has to die before it can
+  // have read a whole one.
+  JavaProgram first(words("one", kMessages / 10)), second(words("two", 0));
   // The writer starts when both have partitions, so that the first one gets enough messages to die.
   ASSERT_TRUE(Eventually([this] {
     ConsumerGroupList groups;
