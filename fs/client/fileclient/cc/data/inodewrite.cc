@@ -226,7 +226,7 @@ void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
 }
 
 void InodeWrites::Queue(VexClntWriteBuffer* buffer) {
-  // Whoever waits for this one also waits for older ones, and without them the file had a gap.
+  // Whoever waits for this one also waits for older ones. Without them, the file would have a gap.
   const VexClntWriteBuffer* const older = buffer->link_.prev;
   buffer->isUrgent_ = buffer->wanted_ && (!older || older->isUrgent_);
   buffer->state_ = VexClntWriteBuffer::kQueued;
