@@ -30,8 +30,9 @@ struct HandleTarget {
   auto operator<=>(const HandleTarget&) const = default;
 };
 
-// Lives while the thread runs callbacks of rows that were put. Flushes wait for these callbacks,
-// and the pools' workers for flushes; so this thread must never wait for a worker.
+// Lives while the thread runs callbacks of rows that were put, or something for which such a
+// callback may wait. Flushes wait for these callbacks, and the pools' workers for flushes; so this
+// thread must never wait for a worker.
 class RunsCallbacks {
  public:
   RunsCallbacks();
