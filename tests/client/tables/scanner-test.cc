@@ -496,9 +496,9 @@ TEST_P(ScannerTest, PassesOverOldMessages) {
   RowConstraint recent;
   recent.set_mintimestamp(10);
   TabletCache& tablets = Table::Of(*table_).tablets();
-  const auto scan = [&] {
+  const auto scan = [&](bool shouldFlush = false) {
     cluster_->Log();
-    Scanner scanner(table_.get(), {.constraint = recent});
+    Scanner scanner(table_.get(), {.constraint = recent, .shouldFlush = shouldFlush});
     Model found;
     EXPECT_EQ(Read(&scanner, &found), 0);
     string keys;
@@ -536,6 +536,14 @@ TEST_P(ScannerTest, PassesOverOldMessages) {
   toldToBeOld(*last);
   EXPECT_EQ(scan(), "a");  // and not from the beginning again
   EXPECT_EQ(Requests(ScanProc), 1u);
+
+  // A message that is still on its way is newer than what the server says.
+  cluster_->Log();
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .holdMs = 100});
+  Put({{"o", "3"}}, {.shouldFlush = true});
+  ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
+  toldToBeOld(*last);
+  EXPECT_EQ(scan(true), "ano");
 }
 
 INSTANTIATE_TEST_SUITE_P(Faces, ScannerTest, testing::Values(Face::kWaits, Face::kCallsBack),
