@@ -434,6 +434,7 @@ TEST_P(ScannerTest, WaitsForPutsTabletByTablet) {
   Model found;
   EXPECT_EQ(Read(&page, &found), 0);
   EXPECT_EQ(found, (Model{{"a", "2"}}));
+  EXPECT_EQ(Requests(TabletLookupProc), 0u);  // the table's server could be away
   Scanner all(table_.get(), {.shouldFlush = true});
   ScannedRows rows;
   ASSERT_EQ(Next(&all, 100, &rows), 0);

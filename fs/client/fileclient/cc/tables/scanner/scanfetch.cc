@@ -176,15 +176,29 @@ void ScanFetch::Answered(int err) {
     return TryAgain(verdict);
   }
   verdict_ = {};
-  if (!flush_ || !PassesTablet()) return TakeAnswer();
-  lookup_.emplace(table_.get(), request_.startkey());
-  Do<&ScanFetch::Confirmed>(&*lookup_);
+  if (flush_ && PassesTablet()) return Confirm();
+  TakeAnswer();
 }
 
-// If the tablet was merged with the next one, the reply may lack puts that weren't awaited.
+// If the tablet was merged with the next one, the reply may lack puts that weren't awaited. So it's
+// asked for the row at its end, which it refuses if it still ends there.
+void ScanFetch::Confirm() {
+  Confirmation& ask = confirmation_.emplace();
+  ask.request = request_;
+  ask.request.clear_filter();
+  ask.request.set_startkey(tablet_->endKey_);
+  ask.request.set_endkey(tablet_->endKey_ + '\0');
+  ask.scan.table = table_.get();
+  ask.scan.tablet = tablet_->fid_;
+  ask.scan.request = &ask.request;
+  ask.scan.response = &ask.response;
+  ask.scan.arena = filling_->arena();
+  Do<&ScanFetch::Confirmed>(&ask.scan);
+}
+
 void ScanFetch::Confirmed(int err) {
-  const bool isSame = !err && lookup_->tablet->endKey_ == tablet_->endKey_;
-  isSame ? TakeAnswer() : LookedUp(err);
+  if (err == ERANGE) return TakeAnswer();
+  Answered(err ? err : ERANGE);  // its range has changed
 }
 
 void ScanFetch::TakeAnswer() {

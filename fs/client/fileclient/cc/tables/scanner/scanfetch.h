@@ -70,6 +70,7 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   // tablet is looked up again.
   bool AwaitsPuts();
   void Answered(int err);
+  void Confirm();
   void Confirmed(int err);
   void TakeAnswer();
   void TryAgain(const TabletVerdict& verdict);
@@ -116,6 +117,12 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   TabletVerdict verdict_;  // why it is tried again
   std::optional<LookupTabletOp> lookup_;
   ScanOp scan_;
+  struct Confirmation {
+    ScanRequest request;
+    ScanResponse response;
+    ScanOp scan;
+  };
+  std::optional<Confirmation> confirmation_;
 };
 
 }  // namespace vexa::fs
