@@ -38,7 +38,7 @@ void TraceRecord(TraceSource& source, TraceModule module, TraceLevel level, cons
   GTrace* const gt = GT.load(std::memory_order_acquire);
   if (gt) {
     gt->GetMyGT().Record(module, level, static_cast<uint16_t>(id - 1), source.line, fmt, args,
-                         count);
+                         count, source.isOrdered);
     return;
   }
   GTraceSingleThread early(GTraceSingleThread::kMinSize * 4, 64);

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -53,7 +54,7 @@ class GTraceSingleThread {
   void SetHeader(const Header& header);
 
   void Record(TraceModule module, TraceLevel level, uint16_t fileId, int line, const char* fmt,
-              const TraceArg* args, int count);
+              const TraceArg* args, int count, bool isOrdered = false);
   // One line as it is, cut to four times the string size.
   void RecordMessage(const char* text);
 
@@ -85,7 +86,6 @@ class GTraceSingleThread {
   void WriteOut() VEXA_REQUIRES(traceMtx_);
   void PrintNow(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
   bool IsOneTooMany(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
-  void TellLeftOut() VEXA_REQUIRES(traceMtx_);
   std::string HeaderLine(const char* time) VEXA_REQUIRES(traceMtx_);
   const char* CustomName() const VEXA_REQUIRES(traceMtx_) {
     return header_.custmsg.empty() ? nullptr : header_.custmsg.c_str();
@@ -103,14 +103,17 @@ class GTraceSingleThread {
   TraceLog log_ VEXA_GUARDED_BY(traceMtx_);
   Header header_ VEXA_GUARDED_BY(traceMtx_);
 
-  // The lines of an error that lasts would fill the disk. So in a minute, each trace point writes
-  // only a hundred, and then how many it left out.
+  // The lines of an error that lasts would fill the disk. So after a hundred in a minute, each
+  // trace point writes only one a second, and how many it left out.
   struct Errors {
     TraceEntry last;  // its head tells the trace point
     int64_t leftOut;  // negative: so many may still be written
   };
+  void TellLeftOut(Errors* point) VEXA_REQUIRES(traceMtx_);
+  void TellAllLeftOut() VEXA_REQUIRES(traceMtx_);
   std::vector<Errors> errors_ VEXA_GUARDED_BY(traceMtx_);
   int64_t errorMinute_ VEXA_GUARDED_BY(traceMtx_) = 0;
+  std::set<const char*> ordered_ VEXA_GUARDED_BY(traceMtx_);  // formats of TRACE_SLOW
 };
 
 // Shared memory by which a debugging tool reads and changes the levels. The tool fills in

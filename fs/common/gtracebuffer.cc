@@ -83,7 +83,7 @@ std::string GTraceSingleThread::HeaderLine(const char* time) {
 }
 
 void GTraceSingleThread::Record(TraceModule module, TraceLevel level, uint16_t fileId, int line,
-                                const char* fmt, const TraceArg* args, int count) {
+                                const char* fmt, const TraceArg* args, int count, bool isOrdered) {
   constexpr int kMaxArgs = 21;
   count = std::min(count, kMaxArgs);
   uint32_t limits[kMaxArgs];
@@ -100,6 +100,7 @@ void GTraceSingleThread::Record(TraceModule module, TraceLevel level, uint16_t f
   const int64_t now = clk::WallUs();
 
   MutexLock lock(traceMtx_);
+  if (isOrdered) ordered_.insert(fmt);
   TraceEntry* const entry = AllocEntry(words);
   entry->level = static_cast<uint8_t>(level);
   entry->module = static_cast<uint8_t>(module);
@@ -193,8 +194,9 @@ void GTraceSingleThread::WriteOut() {
 
 bool GTraceSingleThread::IsOneTooMany(const TraceEntry& entry) {
   if (entry.level != static_cast<uint8_t>(TraceLevel::ERROR)) return false;
+  if (ordered_.contains(entry.fmt)) return false;
   if (const int64_t minute = entry.seconds / 60; minute != errorMinute_) {
-    TellLeftOut();
+    TellAllLeftOut();
     errors_.clear();
     errorMinute_ = minute;
   }
@@ -202,26 +204,33 @@ bool GTraceSingleThread::IsOneTooMany(const TraceEntry& entry) {
     return e.last.fileId == entry.fileId && e.last.lineNo == entry.lineNo;
   });
   if (point == errors_.end()) point = errors_.insert(point, {entry, -kErrorsPerMinute});
+  if (point->leftOut >= 0 && point->last.seconds != entry.seconds) {
+    TellLeftOut(&*point);
+    point->leftOut = -1;
+  }
   point->last = entry;
   return ++point->leftOut > 0;
 }
 
-void GTraceSingleThread::TellLeftOut() {
-  for (Errors& point : errors_) {
-    if (point.leftOut <= 0) continue;
-    const std::string text = std::to_string(point.leftOut) + " more errors from here were left out";
-    point.last.type = TraceEntry::kNoArgs;
-    point.last.fmt = text.c_str();
-    PrintNow(point.last);
-    point.leftOut = 0;
-  }
+void GTraceSingleThread::TellLeftOut(Errors* point) {
+  if (point->leftOut <= 0) return;
+  const std::string text =
+      "Left out " + std::to_string(point->leftOut) + " more errors of this kind";
+  point->last.type = TraceEntry::kNoArgs;
+  point->last.fmt = text.c_str();
+  PrintNow(point->last);
+  point->leftOut = 0;
+}
+
+void GTraceSingleThread::TellAllLeftOut() {
+  for (Errors& point : errors_) TellLeftOut(&point);
 }
 
 void GTraceSingleThread::Dump(bool flush) {
   MutexLock lock(traceMtx_);
   WriteOut();
-  // Some programs cause this with each error.
-  if (clk::WallSec() / 60 != errorMinute_) TellLeftOut();
+  // Connects that fail cause this, and files that Java closes: maybe each error does.
+  if (clk::WallSec() / 60 != errorMinute_) TellAllLeftOut();
   if (flush) log_.Flush();
 }
 
@@ -233,7 +242,7 @@ void GTraceSingleThread::DumpAtExit() {
   }
   if (log_.IsFile()) {  // a stream of the host program's may be closed by now
     WriteOut();
-    TellLeftOut();
+    TellAllLeftOut();
     log_.Flush();
   }
   traceMtx_.Unlock();

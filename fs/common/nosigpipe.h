@@ -1,5 +1,5 @@
-// For calls of other libraries that write to connections. If a connection is closed, SIGPIPE would
-// end a program that doesn't handle it.
+// For what writes to connections by calls of other libraries, and for the log, which may be a pipe.
+// If nobody reads any more, SIGPIPE would end a program that doesn't handle it.
 #pragma once
 
 #include <signal.h>

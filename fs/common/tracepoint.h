@@ -183,6 +183,7 @@ inline TraceArg MakeTraceArg(const T& value) {
 struct TraceSource {
   const char* file;
   int line;
+  bool isOrdered = false;           // see TRACE_SLOW
   std::atomic<uint16_t> fileId{0};  // 1 more than the file's number, once it was looked up
 };
 
@@ -216,13 +217,18 @@ template <typename... Args>
 // `err` is a positive errno.
 #define TRACE_FAILURE(module, err, ...) \
   VEXA_TRACE(module, ::vexa::fs::FailureLevel(err), __VA_ARGS__)
+// For what took as long as slowOpsTraceThreshold. An operator ordered these lines, so all are
+// written, while other errors that come too often are left out.
+#define TRACE_SLOW(module, ...) \
+  VEXA_TRACE_AS(module, ::vexa::fs::TraceLevel::ERROR, true, __VA_ARGS__)
 
-#define VEXA_TRACE(module, level, ...)                                                         \
+#define VEXA_TRACE(module, level, ...) VEXA_TRACE_AS(module, level, false, __VA_ARGS__)
+#define VEXA_TRACE_AS(module, level, isOrdered, ...)                                           \
   do {                                                                                         \
     const ::vexa::fs::TraceLevel vexaTraceLevel = level;                                       \
     if (::vexa::fs::TraceOn(::vexa::fs::TraceModule::module, vexaTraceLevel)) {                \
       if (false) ::vexa::fs::TraceFormatCheck(__VA_ARGS__);                                    \
-      static constinit ::vexa::fs::TraceSource vexaTraceSource{__FILE__, __LINE__};            \
+      static constinit ::vexa::fs::TraceSource vexaTraceSource{__FILE__, __LINE__, isOrdered}; \
       ::vexa::fs::TracePoint(vexaTraceSource, ::vexa::fs::TraceModule::module, vexaTraceLevel, \
                              __VA_ARGS__);                                                     \
     }                                                                                          \

@@ -198,7 +198,7 @@ TEST_F(GTraceTest, MemoryIsWrittenOutInTime) {
 }
 
 TEST_F(GTraceTest, LastingErrorsAreCountedInsteadOfWritten) {
-  constexpr int kTimes = 5000;
+  constexpr int kTimes = 5000, kServers = 11, kEach = 10;
   clk::TestTime time;
   for (const uint8_t mode : {GTraceSingleThread::kInMemory, GTraceSingleThread::kPrint}) {
     GTraceSingleThread buffer(65536, 64);
@@ -211,25 +211,32 @@ TEST_F(GTraceTest, LastingErrorsAreCountedInsteadOfWritten) {
     }
     buffer.Record(TraceModule::Client, TraceLevel::ERROR, 0, 8, "another", nullptr, 0);
     EXPECT_NE(std::string::npos, Entries(&buffer).find("it lasts\n"));
+    for (int i = 0; i < kServers * kEach; ++i) {
+      if (i % kEach == 0) time.Advance(1000);
+      Put(&buffer, TraceLevel::ERROR, "server %d failed", i / kEach);
+    }
     buffer.Dump();
     time.Advance(60'000);
     Put(&buffer, TraceLevel::ERROR, "it lasted");
     buffer.Dump();
 
     int written = 0, leftOut = 0, timesTold = 0, others = 0;
+    std::set<std::string> servers;
     std::istringstream in(Read(log_));
     for (std::string line; std::getline(in, line);) {
-      const size_t count = line.find(" more errors from here");
-      written += line.ends_with("it lasts");
+      const size_t count = line.find(" more errors of this kind");
+      written += line.ends_with("it lasts") + line.ends_with("failed");
+      if (line.ends_with("failed")) servers.insert(line.substr(line.find("server ")));
       others += line.ends_with("it goes on") + line.ends_with("another");
       if (count == std::string::npos) continue;
       leftOut += atoi(&line[line.rfind(' ', count - 1)]);
       ++timesTold;
     }
     EXPECT_LE(100, written);
-    EXPECT_GE(200, written);  // a minute may have ended meanwhile
-    EXPECT_EQ(kTimes, written + leftOut);
-    EXPECT_GE(2, timesTold);
+    EXPECT_GE(300, written);  // a minute may have ended meanwhile
+    EXPECT_EQ(kTimes + kServers * kEach, written + leftOut);
+    EXPECT_EQ(kServers, static_cast<int>(servers.size()));
+    EXPECT_GE(written, timesTold);
     EXPECT_EQ(kTimes + 1, others);
     EXPECT_TRUE(Read(log_).ends_with("it lasted\n"));
     stdfs::remove(log_);
@@ -326,6 +333,12 @@ TEST_F(GTraceTest, TheFacility) {
   EXPECT_NE(std::string::npos, text.find("ERROR Client -:")) << text;
   EXPECT_NE(std::string::npos, text.find("an error 5\n"));
   EXPECT_EQ(std::string::npos, text.find("no warning"));
+
+  // An operator wants to see all slow operations.
+  for (int i = 0; i < 200; ++i) TRACE_SLOW(Client, "it took %d ms", i);
+  gt->GetMyGT().Dump();
+  EXPECT_NE(std::string::npos, Read(log_).find("it took 199 ms\n"));
+  EXPECT_EQ(std::string::npos, Read(log_).find("eft out"));
 
   // Levels can be changed by the program's functions, through hosts,
   EXPECT_EQ(1, GTrace::GetModuleLevel(56));

@@ -46,13 +46,13 @@ void TableCall::TraceIfSlow(const char* operation, const StringRef& key, int64_t
   const Fid& fid = inode_->primaryFid();
   const TabletRef tablet = key.empty() ? nullptr : table().tablets().Find(key);
   if (tablet) {
-    TRACE(JniCommon, ERROR,
-          "%s() operation for table %s with fid %u.%u.%u tablet %u.%u.%u took %ld ms", operation,
-          tableName(), fid.cid, fid.cinum, fid.uniq, tablet->fid_.cid, tablet->fid_.cinum,
-          tablet->fid_.uniq, tookMs);
+    TRACE_SLOW(JniCommon,
+               "%s() operation for table %s with fid %u.%u.%u tablet %u.%u.%u took %ld ms",
+               operation, tableName(), fid.cid, fid.cinum, fid.uniq, tablet->fid_.cid,
+               tablet->fid_.cinum, tablet->fid_.uniq, tookMs);
   } else {
-    TRACE(JniCommon, ERROR, "%s() operation for table %s with fid %u.%u.%u took %ld ms", operation,
-          tableName(), fid.cid, fid.cinum, fid.uniq, tookMs);
+    TRACE_SLOW(JniCommon, "%s() operation for table %s with fid %u.%u.%u took %ld ms", operation,
+               tableName(), fid.cid, fid.cinum, fid.uniq, tookMs);
   }
 }
 

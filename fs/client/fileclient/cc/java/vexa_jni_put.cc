@@ -95,7 +95,7 @@ int VexaJniPut::Encode(bool isJson) {
   err = isJson ? EncodeDocument(&row) : EncodeCells(&row);
   families_ = std::move(row.families);
   if (slowMs > 0 && clk::MonoMs() - beganMs >= slowMs) {
-    TRACE(JniCommon, ERROR, "Encoding took %ld ms", clk::MonoMs() - beganMs);
+    TRACE_SLOW(JniCommon, "Encoding took %ld ms", clk::MonoMs() - beganMs);
   }
   return err;
 }

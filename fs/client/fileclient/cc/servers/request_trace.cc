@@ -36,8 +36,8 @@ void RequestTrace::Answered(RpcBinding* server, int64_t sentNs, int err) const {
   if (!isSlow && !IsFollowed() && !IsProfiled()) return;
   const std::string peer = server->GetPeerSockAddr(), about = About();
   if (isSlow) {
-    TRACE(Client, ERROR, "%s to %s %s took %ld ms error %d, %u.%u %s", name, service, peer.c_str(),
-          ms, err, progId, procId, about.c_str());
+    TRACE_SLOW(Client, "%s to %s %s took %ld ms error %d, %u.%u %s", name, service, peer.c_str(),
+               ms, err, progId, procId, about.c_str());
   } else {
     TRACE(Client, DEBUG, "%s to %s %s took %ld ms error %d, %u.%u %s", name, service, peer.c_str(),
           ms, err, progId, procId, about.c_str());

@@ -25,8 +25,8 @@ class SlowDecoding {
     const int64_t tookMs = clk::MonoMs() - beganMs_;
     if (tookMs < slowMs_) return;
     const Fid& fid = table_->primaryFid();
-    TRACE(Client, ERROR, "%s() decoding for table %s with fid %u.%u.%u, numRows %zu, took %ld ms",
-          operation_, table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, numRows_, tookMs);
+    TRACE_SLOW(Client, "%s() decoding for table %s with fid %u.%u.%u, numRows %zu, took %ld ms",
+               operation_, table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, numRows_, tookMs);
   }
   SlowDecoding(const SlowDecoding&) = delete;
   SlowDecoding& operator=(const SlowDecoding&) = delete;

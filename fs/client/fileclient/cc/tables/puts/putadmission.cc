@@ -226,8 +226,8 @@ void TablePutsImpl::TraceWait(const char* what, int64_t beganMs) const {
   const int64_t ms = clk::MonoMs() - beganMs;
   if (slowMs <= 0 || ms < slowMs) return;
   const Fid& fid = inode_->primaryFid();
-  TRACE(Client, ERROR, "Waiting for %s for table %s with fid %u.%u.%u took %" PRId64 " ms", what,
-        inode_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
+  TRACE_SLOW(Client, "Waiting for %s for table %s with fid %u.%u.%u took %" PRId64 " ms", what,
+             inode_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
 }
 
 TablePutsImpl::SizeList& TablePutsImpl::SizeBucket(const DbClntPutBuffer& buffer) {

@@ -266,8 +266,8 @@ void PutSender::Finish() {
   const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
   if (const int64_t ms = clk::MonoMs() - beganMs_; !hasFailed_ && slowMs > 0 && ms >= slowMs) {
     const Fid& fid = buffer_->inode->primaryFid();
-    TRACE(Client, ERROR, "FlushPut for table %s with fid %u.%u.%u took %" PRId64 " ms",
-          buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
+    TRACE_SLOW(Client, "FlushPut for table %s with fid %u.%u.%u took %" PRId64 " ms",
+               buffer_->inode->name()->c_str(), fid.cid, fid.cinum, fid.uniq, ms);
   }
   pages_.Reset();
   GiveRequestBack(std::move(allRows_));

@@ -291,8 +291,8 @@ void ScanFetch::End() {
   const int slowMs = slowOpsTraceThreshold.load(std::memory_order_relaxed);
   if (slowMs > 0 && tookMs >= slowMs) {
     const Fid& fid = scan_.tablet;
-    TRACE(Client, ERROR, "Scanner FetchData for table %s tablet %u.%u.%u took %ld ms",
-          table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, tookMs);
+    TRACE_SLOW(Client, "Scanner FetchData for table %s tablet %u.%u.%u took %ld ms",
+               table_->name()->c_str(), fid.cid, fid.cinum, fid.uniq, tookMs);
   }
   Finish(0);
 }
