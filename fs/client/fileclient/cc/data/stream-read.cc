@@ -20,8 +20,9 @@ namespace vexa::fs {
 // The gateway reads objects only when they are complete.
 static bool HasWrites(const Inode& inode) {
   InodeWrites* const writes = inode.writesIfAny();
+  // In this order, as writes move from the one to the other.
   if (!writes ||
-      (inode.wbufCount.load(std::memory_order_acquire) == 0 && !writes->behind().hasWrites())) {
+      (!writes->behind().hasWrites() && inode.wbufCount.load(std::memory_order_acquire) == 0)) {
     return false;
   }
   return !(g_isZelk && inode.isS3Object());
