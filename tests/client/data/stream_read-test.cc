@@ -66,6 +66,28 @@ TEST(ReadAheadWindow, StaysAheadOfASteadyReader) {
   for (uint64_t pos = 0; pos < 2 * kMiB; pos += 8192) EXPECT_TRUE(GoOn(&off, pos, 0).empty());
 }
 
+// Pages that a reader leaves unread make room.
+TEST(ReadAheadWindow, TellsWhatTheReaderLeaves) {
+  constexpr uint64_t kPos = 40 * 64 * kKiB, kEnd = kPos + 4 * kMiB;
+  const struct {
+    uint64_t to, leftEnd;
+  } cases[] = {
+      {kPos + 8192, 0},                        // goes on
+      {kPos + 700 * kKiB, kPos + 696 * kKiB},  // skips a part
+      {kEnd + 100 * kMiB, kEnd},
+      {0, kEnd},
+  };
+  for (const auto& c : cases) {
+    ReadAheadWindow window(true);
+    for (uint64_t pos = 0; pos <= kPos; pos += 8192) GoOn(&window, pos, 0);
+    const ReadAheadWindow::Range left = window.MoveTo(c.to);
+    EXPECT_EQ(left.length ? left.start + left.length : 0, c.leftEnd) << c.to;
+    if (left.length) {
+      EXPECT_EQ(left.start, kPos + 8192);
+    }
+  }
+}
+
 TEST(ReadAheadWindow, SizesOfFills) {
   ReadAheadWindow window(true);
   window.MoveTo(0);
@@ -199,6 +221,24 @@ TEST_F(StreamReadTest, DamageBehindAPageConcernsNobodyElse) {
   ASSERT_EQ(Requests().size(), 6u);
   EXPECT_GT(Requests()[4].count(), 8192u);
   EXPECT_EQ(Requests()[5].count(), 8192u);
+  stream.closeFile(false);
+}
+
+// What the reader has left unread makes room for what follows.
+TEST_F(StreamReadTest, ReadsAheadAfterEachJump) {
+  const std::string content = test::SomeBytes(40 * kMiB);
+  InodePlus stream(File(content, 0), INPUT_STREAM, nullptr);
+  std::string bytes(4 * kMiB, '\0');
+  for (const uint64_t place : {0, 20, 10, 30, 0}) {
+    cluster_->Log();
+    stream.Seek(place * kMiB);
+    for (uint32_t at = 0; at < bytes.size(); at += 128 * kKiB) {
+      ASSERT_EQ(stream.read(bytes.data() + at, 128 * kKiB), 128 * kKiB);
+    }
+    EXPECT_EQ(content.compare(place * kMiB, bytes.size(), bytes), 0);
+    // Without it, every 64 KiB would take a request.
+    EXPECT_LT(Requests().size(), 25u) << place;
+  }
   stream.closeFile(false);
 }
 

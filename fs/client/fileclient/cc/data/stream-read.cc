@@ -129,7 +129,8 @@ struct StreamAhead : PagesAhead {
   InodePlus* stream = nullptr;  // entered
 };
 
-bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRef& user) {
+bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, bool mayReplace,
+                               const IdentityRef& user) {
   if (start >= inode_->fileSize()) return false;
   auto work = std::make_unique<StreamAhead>();
   work->user = user;
@@ -138,7 +139,7 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
   MutexLock lock(cache.lock());
   if (!Enter()) return false;  // or it would come after DropAhead in closeFile
   work->stream = this;
-  if (!cache.TakeAbsent(start, length, now, work.get())) return false;
+  if (!cache.TakeAbsent(start, length, now, mayReplace, work.get())) return false;
   g_raList.enq(work.release());
   return true;
 }
@@ -146,7 +147,7 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
 void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size) {
   if (!Enter()) return;
   const IdentityRef as = user();
-  while (start + size <= end + 1 && QueueReadAhead(start, size, as)) start += size;
+  while (start + size <= end + 1 && QueueReadAhead(start, size, true, as)) start += size;
   Leave();
 }
 
@@ -163,10 +164,14 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     const uint64_t at = pos + done;
     uint32_t fill = length - done;
     if (window) {
-      window->MoveTo(at);
+      if (const ReadAheadWindow::Range left = window->MoveTo(at); left.length > 0) {
+        MutexLock lock(cache().lock());
+        cache().LeaveUnread(left.start, left.length);
+      }
       for (ReadAheadWindow::Range piece;
            (piece = window->Next(chunkSize, cache().MostAhead())).length > 0;) {
-        if (QueueReadAhead(piece.start, piece.length, ThreadUser())) continue;
+        const bool mayReplace = window->MayReplace(piece);
+        if (QueueReadAhead(piece.start, piece.length, mayReplace, ThreadUser())) continue;
         window->Refused(piece);
         break;
       }
