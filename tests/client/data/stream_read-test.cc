@@ -256,6 +256,39 @@ TEST_F(StreamReadTest, PositionalReadsGoPastTheCache) {
   stream.closeFile(false);
 }
 
+// The pieces of a large read are on their way together. It ends where the first of them does.
+TEST_F(StreamReadTest, LargePositionalReadsAskForManyPieces) {
+  const std::string content = test::SomeBytes(5 * kMiB + 77);
+  const InodeRef file = File(content, kMiB);
+  InodePlus stream(file, INPUT_STREAM, nullptr);
+  std::string bytes(6 * kMiB, '\0');
+  const auto size = static_cast<uint32_t>(bytes.size());
+  for (uint32_t way : {1, 2}) {
+    cluster_->Log();
+    const int slow =
+        cluster_->Inject({.procedure = FileReadMCProc, .times = -1, .delayMs = 60'000});
+    std::thread reader(
+        [&] { EXPECT_EQ(Read(&stream, way, 100, bytes.data(), size), content.size() - 100); });
+    EXPECT_TRUE(cluster_->AwaitRequests(16, FileServerProgramId, FileReadMCProc));
+    cluster_->Heal(slow);
+    reader.join();
+    EXPECT_EQ(bytes.compare(0, content.size() - 100, content, 100), 0);
+    for (const ReadFileRequest& r : Requests()) EXPECT_LE(r.count(), 128 * kKiB);
+
+    cluster_->Inject({.procedure = FileReadMCProc, .skip = 9, .status = EACCES});
+    EXPECT_EQ(Read(&stream, way, 0, bytes.data(), size), -EACCES);
+  }
+  EXPECT_EQ(stream.bytesRead().total, 2 * (content.size() - 100));
+
+  // The file is shorter than the client believes: what follows looks like a hole.
+  file->set_filesize(size);
+  for (uint32_t way : {1, 2}) {
+    EXPECT_EQ(Read(&stream, way, 0, bytes.data(), size), content.size());
+    EXPECT_EQ(bytes.compare(0, content.size(), content), 0);
+  }
+  stream.closeFile(false);
+}
+
 // A mount takes pages instead of copies.
 TEST_F(StreamReadTest, PagesAreHandedOut) {
   const std::string content = test::SomeBytes(1000 * kKiB);

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <memory>
 
+#include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagecache.h"
@@ -218,9 +221,11 @@ int64_t InodePlus::readll(uint64_t pos, void* buffer, uint32_t length) {
 
 // ---- Past the cache
 
+// Reads piece after piece. A read of several pieces has helpers, which take them at the same time.
 class PReadWA : public AsyncOp<PReadWA> {
  public:
   static constexpr char kName[] = "pread";
+  void Reset() { helpers_.reset(); }
 
   InodePlus* stream = nullptr;
   uint64_t pos = 0;
@@ -232,38 +237,88 @@ class PReadWA : public AsyncOp<PReadWA> {
   static constexpr uint32_t kPiece = 131072;
   static constexpr uint32_t kTierPiece = 4 * kPiece;  // as the tier takes longer to answer
   static constexpr int kMaxIov = kTierPiece / kPageSize + 1;
+  static constexpr uint64_t kMostHelpers = 16;
 
   void Run(int) {
-    if (length > INT_MAX) return Complete(-EINVAL);
-    if (!stream->Enter()) return Complete(-EBADF);
+    if (whole_ == this) {
+      if (length > INT_MAX) return Complete(-EINVAL);
+      if (!stream->Enter()) return Complete(-EBADF);
+      next_ = 0;
+    }
     memo_ = {};
-    done_ = local_ = 0;
+    local_ = 0;
     settled_.read.args = {.inode = stream->inode(), .iov = iov_, .memo = &memo_};
+    if (whole_ == this && length > PieceSize() && GetHelp())
+      return Do<&PReadWA::Helped>(helpers_.get());
     GoOn();
   }
+  uint32_t PieceSize() const { return stream->inode()->isOffloaded ? kTierPiece : kPiece; }
+
   void GoOn() {
+    const uint32_t size = PieceSize();
+    done_ = std::min(whole_->next_.fetch_add(size, std::memory_order_relaxed), length);
     if (done_ == length) return End(0);
     ReadArgs& args = settled_.read.args;
     args.startOff = pos + done_;
-    args.length = std::min(length - done_, args.inode->isOffloaded ? kTierPiece : kPiece);
+    args.length = std::min(length - done_, size);
     args.numIov = fillIov(iov_, kMaxIov, buffer + done_, args.startOff, args.length);
     Do<&PReadWA::PieceRead>(&settled_);
   }
   void PieceRead(int bytes) {
-    if (bytes < 0) return End(bytes);
-    done_ += static_cast<uint32_t>(bytes);
-    local_ += settled_.read.outcome.localBytesRead;
-    if (static_cast<uint32_t>(bytes) < settled_.read.args.length) return End(0);
-    GoOn();
+    if (bytes > 0) {
+      done_ += static_cast<uint32_t>(bytes);
+      local_ += settled_.read.outcome.localBytesRead;
+    }
+    if (bytes == static_cast<int>(settled_.read.args.length)) return GoOn();
+    whole_->next_ = length;  // the read ends here, so later pieces aren't needed
+    End(std::min(bytes, 0));
   }
+
+  // False when the file has no second piece.
+  bool GetHelp() {
+    const uint64_t size = stream->inode()->fileSize();
+    const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
+    const uint64_t count = std::min((present + PieceSize() - 1) / PieceSize(), kMostHelpers);
+    if (count < 2) return false;
+    helpers_ = std::make_unique<Together<PReadWA>>();
+    while (helpers_->ops.size() < count) {
+      PReadWA& helper = helpers_->ops.emplace_back();
+      helper.stream = stream;
+      helper.pos = pos;
+      helper.length = length;
+      helper.buffer = buffer;
+      helper.whole_ = this;
+    }
+    return true;
+  }
+  // The first piece that was short or failed ends the read, whatever later ones have got.
+  void Helped(int) {
+    done_ = length;
+    int err = 0;
+    for (const PReadWA& helper : helpers_->ops) {
+      local_ += helper.local_;
+      if (helper.done_ >= done_) continue;
+      done_ = helper.done_;
+      err = helper.err_;
+    }
+    local_ = std::min(local_, done_);
+    End(err);
+  }
+
   void End(int err) {
+    err_ = err;
+    if (whole_ != this) return Complete(0);
     if (!err) stream->CountRead(done_, local_);
     stream->Leave();
     Complete(err ? err : static_cast<int>(done_));
   }
 
-  uint32_t done_ = 0;
+  PReadWA* whole_ = this;          // whose pieces it reads
+  std::atomic<uint32_t> next_{0};  // the first piece that nobody has taken
+  std::unique_ptr<Together<PReadWA>> helpers_;
+  uint32_t done_ = 0;  // where the present piece begins or, at the end, where the read ended
   uint32_t local_ = 0;
+  int err_ = 0;
   SecondaryFid memo_;
   SettledRead settled_;
   iovec iov_[kMaxIov];
