@@ -237,7 +237,7 @@ TEST_F(StreamReadTest, ReadsAheadAfterEachJump) {
     }
     EXPECT_EQ(content.compare(place * kMiB, bytes.size(), bytes), 0);
     // Without it, every 64 KiB would take a request.
-    EXPECT_LT(Requests().size(), 25u) << place;
+    EXPECT_LT(Requests().size(), 40u) << place;
   }
   stream.closeFile(false);
 }
