@@ -66,6 +66,28 @@ TEST(ReadAheadWindow, StaysAheadOfASteadyReader) {
   for (uint64_t pos = 0; pos < 2 * kMiB; pos += 8192) EXPECT_TRUE(GoOn(&off, pos, 0).empty());
 }
 
+// Pages that a reader leaves unread make room.
+TEST(ReadAheadWindow, TellsWhatTheReaderLeaves) {
+  constexpr uint64_t kPos = 40 * 64 * kKiB, kEnd = kPos + 4 * kMiB;
+  const struct {
+    uint64_t to, leftEnd;
+  } cases[] = {
+      {kPos + 8192, 0},                        // goes on
+      {kPos + 700 * kKiB, kPos + 696 * kKiB},  // skips a part
+      {kEnd + 100 * kMiB, kEnd},
+      {0, kEnd},
+  };
+  for (const auto& c : cases) {
+    ReadAheadWindow window(true);
+    for (uint64_t pos = 0; pos <= kPos; pos += 8192) GoOn(&window, pos, 0);
+    const ReadAheadWindow::Range left = window.MoveTo(c.to);
+    EXPECT_EQ(left.length ? left.start + left.length : 0, c.leftEnd) << c.to;
+    if (left.length) {
+      EXPECT_EQ(left.start, kPos + 8192);
+    }
+  }
+}
+
 TEST(ReadAheadWindow, SizesOfFills) {
   ReadAheadWindow window(true);
   window.MoveTo(0);
@@ -202,6 +224,24 @@ TEST_F(StreamReadTest, DamageBehindAPageConcernsNobodyElse) {
   stream.closeFile(false);
 }
 
+// What the reader has left unread makes room for what follows.
+TEST_F(StreamReadTest, ReadsAheadAfterEachJump) {
+  const std::string content = test::SomeBytes(40 * kMiB);
+  InodePlus stream(File(content, 0), INPUT_STREAM, nullptr);
+  std::string bytes(4 * kMiB, '\0');
+  for (const uint64_t place : {0, 20, 10, 30, 0}) {
+    cluster_->Log();
+    stream.Seek(place * kMiB);
+    for (uint32_t at = 0; at < bytes.size(); at += 128 * kKiB) {
+      ASSERT_EQ(stream.read(bytes.data() + at, 128 * kKiB), 128 * kKiB);
+    }
+    EXPECT_EQ(content.compare(place * kMiB, bytes.size(), bytes), 0);
+    // Without it, every 64 KiB would take a request.
+    EXPECT_LT(Requests().size(), 40u) << place;
+  }
+  stream.closeFile(false);
+}
+
 TEST_F(StreamReadTest, PositionalReadsGoPastTheCache) {
   const std::string content = test::SomeBytes(300'000);
   InodePlus stream(File(content), INPUT_STREAM, nullptr);
@@ -213,6 +253,39 @@ TEST_F(StreamReadTest, PositionalReadsGoPastTheCache) {
   EXPECT_EQ(stream.Tell(), 0u);
   EXPECT_EQ(stream.pread(300'000, bytes.data(), 1), 0);
   EXPECT_EQ(stream.pread(299'999, bytes.data(), 2), 1);
+  stream.closeFile(false);
+}
+
+// The pieces of a large read are on their way together. It ends where the first of them does.
+TEST_F(StreamReadTest, LargePositionalReadsAskForManyPieces) {
+  const std::string content = test::SomeBytes(5 * kMiB + 77);
+  const InodeRef file = File(content, kMiB);
+  InodePlus stream(file, INPUT_STREAM, nullptr);
+  std::string bytes(6 * kMiB, '\0');
+  const auto size = static_cast<uint32_t>(bytes.size());
+  for (uint32_t way : {1, 2}) {
+    cluster_->Log();
+    const int slow =
+        cluster_->Inject({.procedure = FileReadMCProc, .times = -1, .delayMs = 60'000});
+    std::thread reader(
+        [&] { EXPECT_EQ(Read(&stream, way, 100, bytes.data(), size), content.size() - 100); });
+    EXPECT_TRUE(cluster_->AwaitRequests(16, FileServerProgramId, FileReadMCProc));
+    cluster_->Heal(slow);
+    reader.join();
+    EXPECT_EQ(bytes.compare(0, content.size() - 100, content, 100), 0);
+    for (const ReadFileRequest& r : Requests()) EXPECT_LE(r.count(), 128 * kKiB);
+
+    cluster_->Inject({.procedure = FileReadMCProc, .skip = 9, .status = EACCES});
+    EXPECT_EQ(Read(&stream, way, 0, bytes.data(), size), -EACCES);
+  }
+  EXPECT_EQ(stream.bytesRead().total, 2 * (content.size() - 100));
+
+  // The file is shorter than the client believes: what follows looks like a hole.
+  file->set_filesize(size);
+  for (uint32_t way : {1, 2}) {
+    EXPECT_EQ(Read(&stream, way, 0, bytes.data(), size), content.size());
+    EXPECT_EQ(bytes.compare(0, content.size(), content), 0);
+  }
   stream.closeFile(false);
 }
 

@@ -55,7 +55,8 @@ Page* PageCache::Take(const ReadStart& start, bool forReadAhead) {
   } else if (pages_.size() < numPages_) {
     page = pages_.emplace_back(std::make_unique<Page>()).get();
     page->base = AllocOnePage();
-  } else if (!ahead_.Empty() && (!forReadAhead || start.ms - ahead_.Front()->filledMs > kFreshMs)) {
+  } else if (!ahead_.Empty() && (!forReadAhead || ahead_.Front()->isLeft ||
+                                 start.ms - ahead_.Front()->filledMs > kFreshMs)) {
     page = ahead_.PopFront();
   }
   if (page) Unlist(page);
@@ -76,6 +77,7 @@ void PageCache::TakeRun(uint64_t offset, uint32_t length, const ReadStart& start
     if (!page) break;
     page->pageId = pageId;
     page->state = Page::kFilling;
+    page->isLeft = false;
     page->ahead = ahead;
     page->ref = 1;
     page->isListed = true;
@@ -102,7 +104,8 @@ PageCache::Next PageCache::Find(uint64_t offset, uint32_t length, const ReadStar
 }
 
 bool PageCache::TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start,
-                           PagesAhead* work) {
+                           bool mayReplace, PagesAhead* work) {
+  if (!mayReplace && !ahead_.Empty() && ahead_.Front()->isLeft) return false;
   TakeRun(offset, length, start, work, &work->run);
   return work->run.count > 0;
 }
@@ -128,6 +131,18 @@ bool PageCache::DropAhead() {
     }
   }
   return found;
+}
+
+void PageCache::LeaveUnread(uint64_t offset, uint32_t length) {
+  const uint64_t first = PageOf(offset);
+  for (uint64_t id = first; id < first + PagesIn(offset, length); ++id) {
+    Page* const page = Lookup(id);
+    if (!page) continue;
+    page->isLeft = true;
+    if (!ahead_.Contains(page)) continue;
+    ahead_.Remove(page);
+    ahead_.PushFront(page);
+  }
 }
 
 void PageCache::Filled(const PageRun& run, const Fill& fill, const Inode::DataVersion& before,
@@ -158,6 +173,8 @@ void PageCache::Release(Page* page, bool used) {
   } else if (used) {
     used_.PushBack(page);
     ++numUsed_;
+  } else if (page->isLeft) {
+    ahead_.PushFront(page);
   } else {
     ahead_.PushBack(page);
   }

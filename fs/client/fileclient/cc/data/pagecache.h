@@ -31,6 +31,7 @@ struct Page {
   bool isPrivate = false;  // for a single read; in no cache
   bool isListed = false;   // in the table; replaced pages that are still held aren't
   bool isLocal = false;    // all of its data came through this host's shared memory
+  bool isLeft = false;     // its reader has gone elsewhere
   int ref = 0;
   int error = 0;  // why it couldn't be filled; a positive errno
   int64_t filledMs = 0;
@@ -107,14 +108,17 @@ class PageCache {
   Next Find(uint64_t offset, uint32_t length, const ReadStart& start, Page** page, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
   // The same for reading ahead: takes only missing pages, and pushes out no pages that still wait
-  // for their reader. False when there is none. Queue the work before unlocking.
-  bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, PagesAhead* work)
-      VEXA_REQUIRES(cacheMtx_);
+  // for their reader; those that were left unread only with `mayReplace`. False when there is none.
+  // Queue the work before unlocking.
+  bool TakeAbsent(uint64_t offset, uint32_t length, const ReadStart& start, bool mayReplace,
+                  PagesAhead* work) VEXA_REQUIRES(cacheMtx_);
   // Call it before waiting for a page. If no thread has begun to read it ahead, the caller gets the
   // run to fill.
   bool TakeBack(Page* page, PageRun* run) VEXA_REQUIRES(cacheMtx_);
   // Gives up everything that no thread has begun to read ahead. False when there is nothing.
   bool DropAhead() VEXA_REQUIRES(cacheMtx_);
+  // The reader of these pages has gone elsewhere. They stay until others take their place.
+  void LeaveUnread(uint64_t offset, uint32_t length) VEXA_REQUIRES(cacheMtx_);
 
   // Ends a fill, and wakes everyone who waits for it. The caller keeps its reference on the first
   // `numKept` pages.

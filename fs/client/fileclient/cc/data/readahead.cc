@@ -20,16 +20,25 @@ constexpr int kSmallSteps = 4;         // pages in sequence that show a reader w
 
 }  // namespace
 
-void ReadAheadWindow::MoveTo(uint64_t pos) {
+ReadAheadWindow::Range ReadAheadWindow::MoveTo(uint64_t pos) {
   const uint64_t page = PageOf(pos), former = PageOf(pos_);
+  uint64_t end = std::max(raPos_, pos_ + FillSize(0));
   pos_ = pos;
-  if (page == former) return;
+  if (page == former) return {};
   if (page == former + 1) {
     inSequence_ = std::min(inSequence_ + 1, kStart);
+    return {};
+  }
+  inSequence_ = 0;
+  start_ = pos;
+  const uint64_t start = (former + 1) * kPageSize;
+  const bool skips = start < pos && pos < end;
+  if (skips) {
+    end = page * kPageSize;
   } else {
-    inSequence_ = 0;
     raPos_ = 0;
   }
+  return {start, static_cast<uint32_t>(end - std::min(start, end))};
 }
 
 ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize, uint64_t most) {
@@ -42,6 +51,11 @@ ReadAheadWindow::Range ReadAheadWindow::Next(uint64_t chunkSize, uint64_t most) 
   const Range piece = {raPos_, static_cast<uint32_t>(length)};
   raPos_ = (PageOf(raPos_ + length - 1) + 1) * kPageSize;  // the last page is fetched whole
   return piece;
+}
+
+bool ReadAheadWindow::MayReplace(const Range& piece) const {
+  const uint64_t come = pos_ - start_;
+  return piece.start < start_ + 2 * (come < 2 * kPiece ? kPiece : come);
 }
 
 uint32_t ReadAheadWindow::FillSize(uint32_t length) const {

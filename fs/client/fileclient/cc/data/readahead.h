@@ -25,12 +25,16 @@ class ReadAheadWindow {
   // Whether reading ahead is worth while for the file.
   explicit ReadAheadWindow(bool enabled) : enabled_(enabled) {}
 
-  // The reader continues at `pos`.
-  void MoveTo(uint64_t pos);
+  // The reader continues at `pos`. Returns the pages that it leaves unread, although they may have
+  // been fetched; mostly none.
+  Range MoveTo(uint64_t pos);
   // What to fetch ahead of the reader now; mostly empty. Ask again until it is, as there can be
   // several pieces. A piece never crosses the end of its chunk, and none begins where there is no
   // room, more than `most` bytes ahead.
   Range Next(uint64_t chunkSize, uint64_t most = kAhead);
+  // Whether the piece may replace pages that were left unread. That depends on how far the reader
+  // has come since its last jump, so that readers that jump often don't fetch much in vain.
+  bool MayReplace(const Range& piece) const;
   // There was no room for this piece.
   void Refused(const Range& piece) { raPos_ = piece.start; }
 
@@ -40,6 +44,7 @@ class ReadAheadWindow {
  private:
   const bool enabled_;
   uint64_t pos_ = 0;
+  uint64_t start_ = 0;  // where it went after the last jump
   uint64_t raPos_ = 0;  // pieces have been queued up to here
   int inSequence_ = 0;  // pages since the last jump
 };

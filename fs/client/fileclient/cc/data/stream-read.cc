@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <memory>
 
+#include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagecache.h"
@@ -20,8 +23,9 @@ namespace vexa::fs {
 // The gateway reads objects only when they are complete.
 static bool HasWrites(const Inode& inode) {
   InodeWrites* const writes = inode.writesIfAny();
+  // In this order, as writes move from the one to the other.
   if (!writes ||
-      (inode.wbufCount.load(std::memory_order_acquire) == 0 && !writes->behind().hasWrites())) {
+      (!writes->behind().hasWrites() && inode.wbufCount.load(std::memory_order_acquire) == 0)) {
     return false;
   }
   return !(g_isZelk && inode.isS3Object());
@@ -128,7 +132,8 @@ struct StreamAhead : PagesAhead {
   InodePlus* stream = nullptr;  // entered
 };
 
-bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRef& user) {
+bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, bool mayReplace,
+                               const IdentityRef& user) {
   if (start >= inode_->fileSize()) return false;
   auto work = std::make_unique<StreamAhead>();
   work->user = user;
@@ -137,7 +142,7 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
   MutexLock lock(cache.lock());
   if (!Enter()) return false;  // or it would come after DropAhead in closeFile
   work->stream = this;
-  if (!cache.TakeAbsent(start, length, now, work.get())) return false;
+  if (!cache.TakeAbsent(start, length, now, mayReplace, work.get())) return false;
   g_raList.enq(work.release());
   return true;
 }
@@ -145,7 +150,7 @@ bool InodePlus::QueueReadAhead(uint64_t start, uint32_t length, const IdentityRe
 void InodePlus::readAhead(uint64_t start, uint64_t end, uint32_t size) {
   if (!Enter()) return;
   const IdentityRef as = user();
-  while (start + size <= end + 1 && QueueReadAhead(start, size, as)) start += size;
+  while (start + size <= end + 1 && QueueReadAhead(start, size, true, as)) start += size;
   Leave();
 }
 
@@ -162,10 +167,14 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
     const uint64_t at = pos + done;
     uint32_t fill = length - done;
     if (window) {
-      window->MoveTo(at);
+      if (const ReadAheadWindow::Range left = window->MoveTo(at); left.length > 0) {
+        MutexLock lock(cache().lock());
+        cache().LeaveUnread(left.start, left.length);
+      }
       for (ReadAheadWindow::Range piece;
            (piece = window->Next(chunkSize, cache().MostAhead())).length > 0;) {
-        if (QueueReadAhead(piece.start, piece.length, ThreadUser())) continue;
+        const bool mayReplace = window->MayReplace(piece);
+        if (QueueReadAhead(piece.start, piece.length, mayReplace, ThreadUser())) continue;
         window->Refused(piece);
         break;
       }
@@ -212,9 +221,11 @@ int64_t InodePlus::readll(uint64_t pos, void* buffer, uint32_t length) {
 
 // ---- Past the cache
 
+// Reads piece after piece. A read of several pieces has helpers, which take them at the same time.
 class PReadWA : public AsyncOp<PReadWA> {
  public:
   static constexpr char kName[] = "pread";
+  void Reset() { helpers_.reset(); }
 
   InodePlus* stream = nullptr;
   uint64_t pos = 0;
@@ -226,38 +237,88 @@ class PReadWA : public AsyncOp<PReadWA> {
   static constexpr uint32_t kPiece = 131072;
   static constexpr uint32_t kTierPiece = 4 * kPiece;  // as the tier takes longer to answer
   static constexpr int kMaxIov = kTierPiece / kPageSize + 1;
+  static constexpr uint64_t kMostHelpers = 16;
 
   void Run(int) {
-    if (length > INT_MAX) return Complete(-EINVAL);
-    if (!stream->Enter()) return Complete(-EBADF);
+    if (whole_ == this) {
+      if (length > INT_MAX) return Complete(-EINVAL);
+      if (!stream->Enter()) return Complete(-EBADF);
+      next_ = 0;
+    }
     memo_ = {};
-    done_ = local_ = 0;
+    local_ = 0;
     settled_.read.args = {.inode = stream->inode(), .iov = iov_, .memo = &memo_};
+    if (whole_ == this && length > PieceSize() && GetHelp())
+      return Do<&PReadWA::Helped>(helpers_.get());
     GoOn();
   }
+  uint32_t PieceSize() const { return stream->inode()->isOffloaded ? kTierPiece : kPiece; }
+
   void GoOn() {
+    const uint32_t size = PieceSize();
+    done_ = std::min(whole_->next_.fetch_add(size, std::memory_order_relaxed), length);
     if (done_ == length) return End(0);
     ReadArgs& args = settled_.read.args;
     args.startOff = pos + done_;
-    args.length = std::min(length - done_, args.inode->isOffloaded ? kTierPiece : kPiece);
+    args.length = std::min(length - done_, size);
     args.numIov = fillIov(iov_, kMaxIov, buffer + done_, args.startOff, args.length);
     Do<&PReadWA::PieceRead>(&settled_);
   }
   void PieceRead(int bytes) {
-    if (bytes < 0) return End(bytes);
-    done_ += static_cast<uint32_t>(bytes);
-    local_ += settled_.read.outcome.localBytesRead;
-    if (static_cast<uint32_t>(bytes) < settled_.read.args.length) return End(0);
-    GoOn();
+    if (bytes > 0) {
+      done_ += static_cast<uint32_t>(bytes);
+      local_ += settled_.read.outcome.localBytesRead;
+    }
+    if (bytes == static_cast<int>(settled_.read.args.length)) return GoOn();
+    whole_->next_ = length;  // the read ends here, so later pieces aren't needed
+    End(std::min(bytes, 0));
   }
+
+  // False when the file has no second piece.
+  bool GetHelp() {
+    const uint64_t size = stream->inode()->fileSize();
+    const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
+    const uint64_t count = std::min((present + PieceSize() - 1) / PieceSize(), kMostHelpers);
+    if (count < 2) return false;
+    helpers_ = std::make_unique<Together<PReadWA>>();
+    while (helpers_->ops.size() < count) {
+      PReadWA& helper = helpers_->ops.emplace_back();
+      helper.stream = stream;
+      helper.pos = pos;
+      helper.length = length;
+      helper.buffer = buffer;
+      helper.whole_ = this;
+    }
+    return true;
+  }
+  // The first piece that was short or failed ends the read, whatever later ones have got.
+  void Helped(int) {
+    done_ = length;
+    int err = 0;
+    for (const PReadWA& helper : helpers_->ops) {
+      local_ += helper.local_;
+      if (helper.done_ >= done_) continue;
+      done_ = helper.done_;
+      err = helper.err_;
+    }
+    local_ = std::min(local_, done_);
+    End(err);
+  }
+
   void End(int err) {
+    err_ = err;
+    if (whole_ != this) return Complete(0);
     if (!err) stream->CountRead(done_, local_);
     stream->Leave();
     Complete(err ? err : static_cast<int>(done_));
   }
 
-  uint32_t done_ = 0;
+  PReadWA* whole_ = this;          // whose pieces it reads
+  std::atomic<uint32_t> next_{0};  // the first piece that nobody has taken
+  std::unique_ptr<Together<PReadWA>> helpers_;
+  uint32_t done_ = 0;  // where the present piece begins or, at the end, where the read ended
   uint32_t local_ = 0;
+  int err_ = 0;
   SecondaryFid memo_;
   SettledRead settled_;
   iovec iov_[kMaxIov];

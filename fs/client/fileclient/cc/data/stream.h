@@ -124,7 +124,7 @@ class InodePlus {
   // Writes at the position, and moves it. Waits.
   int64_t WriteHere(WriteArgs args);
   // False when there is no room, or nothing to fetch.
-  bool QueueReadAhead(uint64_t start, uint32_t length, const IdentityRef& user);
+  bool QueueReadAhead(uint64_t start, uint32_t length, bool mayReplace, const IdentityRef& user);
 
   InodeRef inode_;
   VexClient& client_;
