@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/flush.h"
 #include "fs/client/fileclient/cc/data/idleflusher.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/stream.h"
@@ -339,6 +340,40 @@ TEST_F(WritesTest, AFlushOvertakesOtherFiles) {
   cluster_->Heal();
   for (std::thread& writer : writers) writer.join();
   EXPECT_TRUE(Content(files[kAtOnce + 4]) == content);
+}
+
+// If the process dies, its files have no gaps.
+TEST_F(WritesTest, NewerDataDoesntOvertakeAFlush) {
+  constexpr uint32_t kAtOnce = 16, kOlder = 100, kNewer = WriteBlocks::kMaxWireLen;
+  const std::string content = test::SomeBytes(kOlder + kNewer);
+  const auto write = [&](const InodeRef& file, uint32_t at, uint32_t size) {
+    iovec iov = {const_cast<char*>(&content[at]), size};
+    EXPECT_EQ(
+        file->writes().WriteBuffered({.startOff = at, .iov = &iov, .numIov = 1, .length = size}),
+        size);
+  };
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileWriteMCProc, .times = kAtOnce, .holdMs = 600'000});
+  std::vector<InodeRef> files;
+  FlushFileWA flushes[kAtOnce + 1];
+  SyncWrapper flushed[kAtOnce + 1];
+  for (uint32_t i = 0; i <= kAtOnce; ++i) {
+    EXPECT_TRUE(i < kAtOnce || cluster_->AwaitRequests(i, FileServerProgramId, FileWriteMCProc));
+    files.push_back(test::NewFile(*client_, {.chunkSize = 0}));
+    write(files[i], 0, kOlder);
+    flushes[i].inode = files[i].get();
+    flushes[i].Start(*client_, &SyncWrapper::Signal, &flushed[i]);
+  }
+  const InodeRef last = files.back(), other = test::NewFile(*client_, {.chunkSize = 0});
+  write(last, kOlder, kNewer);
+  last->writes().FlushBuffersNoWait();
+  write(other, 0, kOlder);
+  other->writes().FlushBuffersNoWait();
+  EXPECT_TRUE(cluster_->AwaitRequests(kAtOnce + 1, FileServerProgramId, FileWriteMCProc));
+  for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.offset(), 0u);
+  cluster_->Heal();
+  for (SyncWrapper& flush : flushed) EXPECT_EQ(flush.Wait(), 0);
+  EXPECT_TRUE(Content(last) == content);
 }
 
 // Thousands of files may wait for absent servers.

@@ -226,9 +226,11 @@ void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
 }
 
 void InodeWrites::Queue(VexClntWriteBuffer* buffer) {
-  // Whoever waits for this one also waits for older ones. Without them, the file would have a gap.
-  const VexClntWriteBuffer* const older = buffer->link_.prev;
-  buffer->isUrgent_ = buffer->wanted_ && (!older || older->isUrgent_);
+  // All of the file's data that is on its way takes the same lane. Otherwise newer data could
+  // overtake older, and the file would have a gap if the process died then.
+  const VexClntWriteBuffer* first = buffers_.Front();
+  while (first && first->state_ != VexClntWriteBuffer::kQueued) first = buffers_.Next(first);
+  buffer->isUrgent_ = first ? first->isUrgent_ : buffer->wanted_;
   buffer->state_ = VexClntWriteBuffer::kQueued;
   g_WriteQueue.Enq(buffer);
 }
