@@ -143,9 +143,11 @@ TEST_F(CommitTest, FromTheBeginning) {
   EXPECT_EQ(Committed(0), 0);
 }
 
-// A program that may not read the committed offsets gets the error, but can still seek.
+// A program that may not read the committed offsets gets the error, but can still seek. Once it has
+// the right, partitions begin by themselves.
 TEST_F(CommitTest, CursorsAreRefused) {
   Send("t", 0, 1);
+  Send("t", 1, 1);
   const int fault = cluster_->Inject({.program = DBServerProgramId,
                                       .procedure = GetProc,
                                       .skip = 1,
@@ -162,10 +164,11 @@ TEST_F(CommitTest, CursorsAreRefused) {
     }
     return refused.size() == 3;
   }));
+  std::vector<int64_t> offsets{0};
+  EXPECT_EQ(consumer_->Seek({&feeds_[0]}, &offsets), 0);
+  Expect(1, 60'000, EACCES);
   cluster_->Heal(fault);
-  std::vector<int64_t> offsets{0, 0, 0};
-  EXPECT_EQ(consumer_->Seek({&feeds_[0], &feeds_[1], &feeds_[2]}, &offsets), 0);
-  Expect(1);
+  Expect(1, 60'000, EACCES);
 }
 
 // A poll that waits for more messages returns those that it has when it is interrupted.

@@ -205,6 +205,40 @@ TEST_F(ConsumerTest, TopicsChange) {
   Expect(4);
 }
 
+// While it may not read a topic, it keeps its place.
+TEST_F(ConsumerTest, TopicsAreRefused) {
+  config_.autoOffsetReset_ = RESET_LATEST_OFFSET;
+  CreateTopic("t");
+  Send("t", 0, 5);
+  read_ = sent_;
+  config_.SetMetadataMaxAgeMillis(100);
+  Open();
+  const auto calls = std::make_shared<Rebalances>();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, calls), 0);
+  EXPECT_EQ(calls->Take(), Calls{"+ t/0 t/1 t/2"});
+  const auto answer = [](int procedure, int times, int status) {
+    cluster_->Inject(
+        {.program = DBServerProgramId, .procedure = procedure, .times = times, .status = status});
+  };
+  answer(GetProc, -1, EACCES);
+  answer(ScanProc, -1, EACCES);
+  cluster_->Inject({.program = OndrelServerProgramId, .times = -1, .status = EACCES});
+  Send("t", 0, 5);
+  cluster_->Log();
+  ASSERT_TRUE(cluster_->AwaitRequests(3, DBServerProgramId, GetProc));
+  cluster_->Heal();
+  Expect(5, 60'000, EACCES);
+  EXPECT_EQ(calls->Take(), Calls{});
+
+  // If it turns out to be gone, the next topic of that name is read from the beginning.
+  answer(GetProc, 2, EACCES);
+  answer(GetProc, 1, ENOENT);
+  answer(GetProc, 2, EACCES);
+  read_.clear();
+  Expect(10, 60'000, EACCES);
+  EXPECT_EQ(calls->Take(), (Calls{"- t/0 t/1 t/2", "+ t/0 t/1 t/2"}));
+}
+
 // A misspelt name would otherwise look like a topic without messages.
 TEST_F(ConsumerTest, MissingTopicsAreToldOnce) {
   CreateTopic("old");

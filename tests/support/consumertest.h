@@ -113,13 +113,14 @@ class ConsumerTest : public StreamClientTest {
   }
 
   // Polls until this many messages have come. They have to be the next ones of their partitions.
-  void Expect(int count, int64_t timeoutMs = 60'000) {
+  // Partitions may still have the error `before`.
+  void Expect(int count, int64_t timeoutMs = 60'000, int before = 0) {
     const int64_t deadline = fs::clk::MonoMs() + timeoutMs;
     while (count > 0 && fs::clk::MonoMs() < deadline) {
       fs::ListenerResultSet results(config_);
       ASSERT_EQ(consumer_->Poll(&results, 1000), 0);
       for (const fs::ListenerResultSetFeed* const feed : results.Reported()) {
-        EXPECT_EQ(feed->error(), 0);
+        EXPECT_TRUE(feed->error() == 0 || feed->error() == before) << feed->error();
         int64_t& next = read_[NameOf(*feed->topicFeed())];
         for (uint32_t i = 0; i < feed->getMessageCount(); ++i, --count) {
           ASSERT_EQ(feed->GetMsgOffset(i), next) << NameOf(*feed->topicFeed());

@@ -245,8 +245,9 @@ int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic
  * With "enable.auto.commit", a message counts as read once a poll has returned it. A program that
  * may still fail to process it should turn this off and commit by itself.
  *
- * After an error, a partition stays where it is until a seek. The exception is E2BIG, for a change
- * of a table that would make too long a text: polls go on after it. */
+ * After an error, a partition stays where it is until a seek. The exceptions are E2BIG, for a change
+ * of a table that would make too long a text: polls go on after it; and EACCES, which lasts until
+ * the right to read is given. */
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size);
 /* Ends the poll in which another thread is waiting, or else the next one. Not from signal

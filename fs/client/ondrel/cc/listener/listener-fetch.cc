@@ -154,9 +154,11 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
     MutexLock lock(self->listenerMtx_);
     // It may have been activated, or given up, in the meantime.
     if (!feed->waitsForRetry_ || feed->retry_ != retry) return;
-    if (isAnew && feed->scanner_) {
+    if (isAnew) {
       self->DropRows(feed.get(), &released);
       feed->fetcher_ = nullptr;
+      // By now, it may be allowed to find out where to begin.
+      if (!feed->startOffsetValid_ && IsRefused(feed->error_)) feed->error_ = 0;
     }
     self->Activate(feed.get());
   };

@@ -137,14 +137,15 @@ void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
   topic->Reset();
 }
 
-// Only a missing or refused topic loses its partitions.
+// A missing topic loses its partitions. Those of a refused one keep their places until the right is
+// given again, except in a group: there, others may get them, and go on from the last commit.
 void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
   const bool isGone = IsStreamGone(err);
   const bool isRefused = IsRefused(err);
-  bool wasUnknown;
   {
     MutexLock lock(listenerMtx_);
-    wasUnknown = topic->isOnUnknownList_;
+    const bool wasUnknown = topic->isOnUnknownList_;
+    const bool hasPlaces = topic->topicUniq_ != 0 && topic->type() != LG_TOPIC_SUBSCRIPTION;
     // Without a turn, a missing topic may have been found or given up meanwhile.
     if (!wasUnknown && turnOwner_ != std::this_thread::get_id()) return;
     if (!isGone && !isRefused) {
@@ -158,14 +159,15 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
             STRERROR(err), err);
     }
     topic->isOnUnknownList_ = true;
-    topic->wasMissing_ = isGone;
+    topic->wasMissing_ |= isGone;
     if (isRefused) {
       AddFeedWithError(
           std::make_shared<OndrelTopicFeed>(topic->streamName(), topic->topicName(), 0, false),
           EACCES);
     }
+    if (hasPlaces ? isRefused : wasUnknown) return;
   }
-  if (!wasUnknown) DropTopic(topic);
+  DropTopic(topic);
 }
 
 void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStreamRef& stream,
