@@ -32,7 +32,7 @@ class Peers : public testing::Test {
 
   static void SetUpTestSuite() {
     if (memory) return;
-    ASSERT_TRUE(test::EnterPrivateNetwork("eth1", "10.9.0.1"));
+    if (!test::NeedPrivateNetwork("eth1", "10.9.0.1")) return;
     setenv("SIMULATED_RDMA", "sim0:eth1", 1);
     setenv("VEXA_RDMA_SUPPORT", "true", 1);
     InitRdmaHelper(false);

@@ -10,6 +10,21 @@
 namespace vexa::fs {
 namespace {
 
+TEST(RdmaIovecs, ArePaired) {
+  char a[12288], b[12288];
+  const iovec local[] = {{a, 8192}, {a + 8192, 4096}};
+  const iovec remote[] = {{b, 4096}, {b, 0}, {b + 4096, 8192}};
+  iovec localOut[4], remoteOut[4];
+  int count = 0;
+  RdmaServerHelper::PrepareRdmaIovecs(local, 2, remote, 3, localOut, remoteOut, &count);
+  ASSERT_EQ(3, count);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(a + 4096 * i, localOut[i].iov_base);
+    EXPECT_EQ(b + 4096 * i, remoteOut[i].iov_base);
+    EXPECT_EQ(4096u, remoteOut[i].iov_len);
+  }
+}
+
 class Rdma : public Peers {};
 
 void Fill(char* page, char byte) { memset(page, byte, kPage); }
@@ -60,21 +75,6 @@ TEST_F(Rdma, TakesPairsThatMatch) {
     RdmaServerHelper::RdmaRead(server->conn(0), static_cast<int>(local.size()), local.data(),
                                remote.data(), &Result::Done, &result);
     EXPECT_EQ(c.err, result.Wait()) << c.what;
-  }
-}
-
-TEST(RdmaIovecs, ArePaired) {
-  char a[12288], b[12288];
-  const iovec local[] = {{a, 8192}, {a + 8192, 4096}};
-  const iovec remote[] = {{b, 4096}, {b, 0}, {b + 4096, 8192}};
-  iovec localOut[4], remoteOut[4];
-  int count = 0;
-  RdmaServerHelper::PrepareRdmaIovecs(local, 2, remote, 3, localOut, remoteOut, &count);
-  ASSERT_EQ(3, count);
-  for (int i = 0; i < 3; ++i) {
-    EXPECT_EQ(a + 4096 * i, localOut[i].iov_base);
-    EXPECT_EQ(b + 4096 * i, remoteOut[i].iov_base);
-    EXPECT_EQ(4096u, remoteOut[i].iov_len);
   }
 }
 

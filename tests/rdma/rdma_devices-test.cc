@@ -24,7 +24,7 @@ char memory[65536];
 class Devices : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    ASSERT_TRUE(test::EnterPrivateNetwork("eth1", "10.9.0.1"));
+    if (!test::NeedPrivateNetwork("eth1", "10.9.0.1")) return;
     ASSERT_EQ(
         0,
         system(

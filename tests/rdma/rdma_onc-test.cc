@@ -243,7 +243,7 @@ class Client {
 class Onc : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    ASSERT_TRUE(test::EnterPrivateNetwork("eth1", "10.9.0.1"));
+    if (!test::NeedPrivateNetwork("eth1", "10.9.0.1")) return;
     setenv("SIMULATED_RDMA", "sim0:eth1", 1);
     setenv("VEXA_RDMA_SUPPORT", "true", 1);
     InitRdmaHelper(false);

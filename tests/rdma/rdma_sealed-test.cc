@@ -12,14 +12,18 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "tests/support/cluster.h"
+#include "tests/support/network.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
 namespace {
 
 TEST(RdmaSealed, ComesBackAsItWas) {
-  setenv("VEXA_TEST_RDMA", "1", 1);
-  test::LocalCluster cluster({"--secure"});
+  if (!test::EnterPrivateNetwork("eth1", "10.9.0.1")) GTEST_SKIP() << "no right to make a network";
+  setenv("SIMULATED_RDMA", "sim0:eth1", 1);
+  setenv("VEXA_RDMA_SUPPORT", "true", 1);
+  test::LocalCluster cluster(
+      {"--secure", "--rdma=10.9.0.1", "fs.vexa.disable.rdma.transport=false"});
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   setenv("VEXA_TICKETFILE_LOCATION", (cluster.home() + "/ticket").c_str(), 1);
   VexClient* const client = connectCluster("local", {}, nullptr);

@@ -20,7 +20,7 @@ class Simulated : public testing::Test {
   static constexpr uint32_t kSends = 8;
 
   static void SetUpTestSuite() {
-    ASSERT_TRUE(test::EnterPrivateNetwork("eth1", "10.9.0.1"));
+    if (!test::NeedPrivateNetwork("eth1", "10.9.0.1")) return;
     setenv("SIMULATED_RDMA", "sim0:eth1 sim1:eth2", 1);
   }
 

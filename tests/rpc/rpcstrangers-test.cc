@@ -45,12 +45,10 @@ class Program : public RpcProgram {
 
   void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t procedure, uint32_t,
                       const void*) override {
-    ++calls;
     last = binding;
-    if (procedure == kKeep) {
-      kept = context;
-      return;
-    }
+    if (procedure == kKeep) kept = context;
+    ++calls;  // tests wait for it before they look at the others
+    if (procedure == kKeep) return;
     if (procedure == kTakeData) {
       static char room[kDataLen];
       static iovec buffer = {room, sizeof(room)};

@@ -58,8 +58,8 @@ std::string Unhex(const std::string& text) {
 // devices. Returns the options for the cluster's command line.
 std::vector<std::string> OptionsForRdma() {
   if (!getenv("VEXA_TEST_RDMA")) return {};
-  static const bool entered = EnterPrivateNetwork("eth1", "10.9.0.1");
-  if (!entered) Fail("no private network for RDMA");
+  static const bool entered = NeedPrivateNetwork("eth1", "10.9.0.1");
+  if (!entered) return {};  // the tests are skipped
   setenv("SIMULATED_RDMA", "sim0:eth1", 1);
   setenv("VEXA_RDMA_SUPPORT", "true", 1);
   return {"--rdma=10.9.0.1", "fs.vexa.disable.rdma.transport=false"};

@@ -1,5 +1,6 @@
 #include "tests/support/network.h"
 
+#include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
 
@@ -7,6 +8,15 @@
 #include <string>
 
 namespace vexa::test {
+namespace {
+
+class SkipTests : public testing::EmptyTestEventListener {
+  void OnTestStart(const testing::TestInfo&) override {
+    GTEST_SKIP() << "no right to make a network";
+  }
+};
+
+}  // namespace
 
 bool EnterPrivateNetwork(const char* device, const char* address) {
   // /sys shows the network in which it was mounted, so it has to be mounted again.
@@ -22,6 +32,12 @@ bool EnterPrivateNetwork(const char* device, const char* address) {
               "/24 dev " + name + " && ip link set " + name + " up && ip link set peer up";
   }
   return system(orders.c_str()) == 0;
+}
+
+bool NeedPrivateNetwork(const char* device, const char* address) {
+  const bool entered = EnterPrivateNetwork(device, address);
+  if (!entered) testing::UnitTest::GetInstance()->listeners().Append(new SkipTests);
+  return entered;
 }
 
 }  // namespace vexa::test

@@ -100,7 +100,7 @@ struct Rdma::Link {
 };
 
 bool Rdma::Start(uint16_t port, uint64_t serverId) {
-  if (address == 0) return true;
+  if (address == 0 || running_) return true;
   serverId_ = serverId;
   port_ = port;
   library_ = std::make_shared<Library>();

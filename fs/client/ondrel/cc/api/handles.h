@@ -30,7 +30,8 @@ const char* TopicOf(streams_topic_partition_t tp);
 inline const char* TopicOf(const streams_topic_partition_t* tps, uint32_t count) {
   return tps && count ? TopicOf(tps[0]) : nullptr;
 }
-inline int32_t Result(int32_t err) {
+// Static, as the functions of the C file API have another one of this name.
+static inline int32_t Result(int32_t err) {
   if (err) CallTrace::Failed(err);
   return err;
 }
