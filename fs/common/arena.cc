@@ -1,6 +1,7 @@
 #include "fs/common/arena.h"
 
 #include <bit>
+#include <iterator>
 
 #include "fs/common/sparememory.h"
 

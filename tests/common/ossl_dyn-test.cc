@@ -27,8 +27,8 @@ namespace {
 // folder `libraries` instead of the system's.
 int RunAlone(const std::string& test, const std::string& libraries) {
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
-  return system(("env -u GTEST_OUTPUT ALONE=1 LD_LIBRARY_PATH=" + libraries + " " + self +
-                 " --gtest_filter=" + test + " >&2")
+  return system(("env -u GTEST_OUTPUT ALONE=1 LD_LIBRARY_PATH=" + libraries + " '" + self +
+                 "' --gtest_filter=" + test + " >&2")
                     .c_str());
 }
 bool Alone() { return getenv("ALONE"); }

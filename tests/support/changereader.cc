@@ -20,11 +20,12 @@ using nlohmann::json;
 struct JsonNode {
   enum Kind { kNull, kBool, kNumber, kText, kMap, kArray } kind = kNull;
   std::string text = {};
-  std::vector<std::pair<std::string, JsonNode>> members = {};  // names are empty in arrays
+  std::vector<JsonNode> members = {};
+  std::string name = {};  // if it is in a map
 
   const JsonNode* Find(std::string_view name) const {
-    for (const auto& [key, value] : members) {
-      if (key == name) return &value;
+    for (const JsonNode& member : members) {
+      if (member.name == name) return &member;
     }
     return nullptr;
   }
@@ -43,8 +44,8 @@ struct Parser : json::json_sax_t {
 
   JsonNode* Add(JsonNode node) {
     auto& members = open.back()->members;
-    members.emplace_back(std::exchange(name, {}), std::move(node));
-    return &members.back().second;
+    node.name = std::exchange(name, {});
+    return &members.emplace_back(std::move(node));
   }
   bool Begin(JsonNode::Kind kind) {
     open.push_back(Add({kind}));
@@ -156,13 +157,13 @@ class Builder {
   fs::Document* ToDocument(const JsonNode& node) {
     const bool isArray = node.kind == JsonNode::kArray;
     fs::Document* const doc = fs::Document::Alloc(arena_, false, isArray);
-    for (const auto& [name, value] : node.members) {
+    for (const JsonNode& member : node.members) {
       fs::DocKeyValue* const element = fs::DocKeyValue::Alloc(arena_, isArray);
       if (isArray) {
-        element->SetAssocIndexWithAbsIndex(doc->NumChild(), ToValue(value));
+        element->SetAssocIndexWithAbsIndex(doc->NumChild(), ToValue(member));
       } else {
-        element->SetKey(Copy(name));
-        element->SetValue(ToValue(value));
+        element->SetKey(Copy(member.name));
+        element->SetValue(ToValue(member));
       }
       doc->AppendElement(element, true);
     }
@@ -177,11 +178,11 @@ class Builder {
     if (node.kind == JsonNode::kText) v->SetUtf8(arena_, Copy(node.text));
     if (node.kind == JsonNode::kArray) v->SetArray(ToDocument(node));
     if (node.kind != JsonNode::kMap) return v;
-    const bool isTagged = node.members.size() == 1 && node.members[0].first.starts_with('$');
+    const bool isTagged = node.members.size() == 1 && node.members[0].name.starts_with('$');
     if (!isTagged) {
       v->SetDocument(ToDocument(node));
     } else {
-      SetTagged(node.members[0].first.substr(1), node.members[0].second.text, v);
+      SetTagged(node.members[0].name.substr(1), node.members[0].text, v);
     }
     return v;
   }
@@ -265,7 +266,7 @@ bool ChangeReader::TakeMutation(const std::string& key, const JsonNode& mutation
 bool ChangeReader::Take(std::string_view change) {
   Parser parser;
   if (!json::sax_parse(change, &parser) || parser.root.members.size() != 1) return false;
-  const JsonNode& record = parser.root.members[0].second;
+  const JsonNode& record = parser.root.members[0];
   const JsonNode* const id = record.Find("_id");
   if (!id || record.TextOf("$opTime").empty()) return false;
   const std::string key = id->kind == JsonNode::kMap ? id->TextOf("$binary") : id->text;
@@ -282,7 +283,7 @@ bool ChangeReader::Take(std::string_view change) {
     return true;
   }
   if (type != "$RECORD_UPDATE" || !mutations) return false;
-  for (const auto& [name, mutation] : mutations->members) {
+  for (const JsonNode& mutation : mutations->members) {
     if (!TakeMutation(key, mutation)) return false;
   }
   return true;

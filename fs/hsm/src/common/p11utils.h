@@ -8,6 +8,7 @@
 
 #include <p11-kit/pkcs11.h>
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
