@@ -89,6 +89,13 @@ bool Workers::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
   return true;
 }
 
+bool Workers::IsReady() {
+  MutexLock lock(mtx_);
+  keptUntilMs_ = clk::MonoMs() + kIdleMs;
+  if (threads_ == 0 && TryWatch(keptUntilMs_)) StartWorkers(1);
+  return threads_ > 0 && !LacksThreads();
+}
+
 void Workers::StartWorkers(int count) {
   // Once workers take up all threads that the system allows, it would be too late.
   if (!watching_) Watch(clk::MonoMs() + kIdleMs);
@@ -125,7 +132,7 @@ bool Workers::AwaitStep() {
   int64_t until = clk::MonoMs() + kIdleMs;
   while (!me->isWoken) {
     if (me->wake.WaitUntil(mtx_, until)) continue;
-    if (threads_ > options_.kept) break;
+    if (threads_ > std::max(options_.kept, clk::MonoMs() < keptUntilMs_ ? 1 : 0)) break;
     until += kIdleMs;
   }
   const bool isWoken = std::exchange(me->isWoken, false);
@@ -250,6 +257,8 @@ void WorkerPool::RunAfter(int64_t ms, GlobalDispatchWA* step) { ThePool().RunAft
 bool WorkerPool::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
   return ThePool().TryRunAfter(ms, step);
 }
+
+bool WorkerPool::IsReady() { return ThePool().IsReady(); }
 
 int WorkerPool::Threads() { return numThreads; }
 

@@ -35,6 +35,7 @@ class Workers {
   void Run(GlobalDispatchWA* step);  // see WorkerPool
   void RunAfter(int64_t ms, GlobalDispatchWA* step);
   bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
+  bool IsReady();
   // Decides whether a step's thread goes on with other work. While threads lack, only half of them
   // do. The others take the next steps, which might wait for ever otherwise. Not all do that, or
   // steps that hang would take them all.
@@ -78,6 +79,8 @@ class Workers {
   Idle* spare_ VEXA_GUARDED_BY(mtx_) = nullptr;
   bool isWaking_ VEXA_GUARDED_BY(mtx_) = false;
   int threads_ VEXA_GUARDED_BY(mtx_) = 0;
+  // The last of them stays so long, even if idle.
+  int64_t keptUntilMs_ VEXA_GUARDED_BY(mtx_) = 0;
   int starting_ VEXA_GUARDED_BY(mtx_) = 0;  // those of them that have yet to ask for a step
   // When the system last refused a thread; 0 once the queue has been empty again.
   std::atomic<int64_t> refusedMs_ = 0;
@@ -103,6 +106,10 @@ class WorkerPool {
   static void RunAfter(int64_t ms, GlobalDispatchWA* step);
   // The others wait while the system allows no thread at all. This one returns false then.
   static bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
+
+  // For threads that can also do without the pool. False while the system allows it too few
+  // threads; otherwise, it has one for the next half minute at least.
+  static bool IsReady();
 
   // `cb` gets the job's result on the queue that the calling thread serves, or on the pool if it
   // serves none. The scheduler has the code.

@@ -16,6 +16,8 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/async/lanes.h"
+#include "fs/client/fileclient/cc/async/steps.h"
+#include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/async/waslab.h"
@@ -97,6 +99,33 @@ TEST(ContainerLanes, JobsOfOneContainerLeaveThreadsToOthers) {
   gate.release(1000);
   for (int i = 0; i < 1000; ++i) done.acquire();
   EXPECT_LE(most, 2);
+}
+
+// A program that may start no threads can still read.
+TEST(Together, TheCallerDoesWhatLacksAThread) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has no threads yet
+  struct Op : AsyncOp<Op> {
+    void Run(int) { Post<&Op::End>(); }
+    void End(int) { Complete(0); }
+  };
+  const auto run = [](bool hasWorker) {
+    alarm(60);
+    if (geteuid() == 0 && setuid(65534) != 0) _exit(1);  // limits don't apply to root
+    clk::TestTime time;
+    const auto both = [] {
+      VexClient client({.clusterName = "c"});
+      Together<Op> ops;
+      for (int i = 0; i < 2; ++i) ops.ops.emplace_back();
+      ops.Wait(client);
+    };
+    if (hasWorker) both();
+    const rlimit none = {1, 1};
+    if (setrlimit(RLIMIT_NPROC, &none) != 0) _exit(2);
+    both();
+    _exit(0);
+  };
+  EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run(true), testing::ExitedWithCode(0), "");
 }
 
 TEST(WaitList, OneEventWakesThreadsAndOperations) {

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/fwd.h"
+#include "fs/common/workerpool.h"
 
 namespace vexa::fs {
 
@@ -18,8 +19,8 @@ class Together {
   std::deque<Op> ops;  // at least one; don't change it until they have ended
 
   int Wait(VexClient& client) {
-    if (ops.size() == 1) {
-      ops.front().Wait(client);
+    if (ops.size() == 1 || !WorkerPool::IsReady()) {
+      for (Op& op : ops) op.Wait(client);
       return 0;
     }
     SyncWrapper done;
