@@ -1,5 +1,6 @@
 // Positions of consumers: how they are committed, and how programs change them.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -16,6 +17,7 @@
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/common/arena.h"
+#include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/proto/dbserver_procs.h"
 #include "tests/support/consumertest.h"
@@ -167,7 +169,19 @@ TEST_F(CommitTest, CursorsAreRefused) {
   std::vector<int64_t> offsets{0};
   EXPECT_EQ(consumer_->Seek({&feeds_[0]}, &offsets), 0);
   Expect(1, 60'000, EACCES);
+
+  // A right may be missing for long, so it asks more and more rarely.
+  clk::TestTime time;
+  cluster_->Log();
+  for (int i = 0; i < 600; ++i) {  // five minutes
+    time.Advance(500);
+    usleep(3000);
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 0), 0);
+  }
+  EXPECT_LT(cluster_->Requests(DBServerProgramId, GetProc).size(), 150u);
   cluster_->Heal(fault);
+  time.Advance(10'000);
   Expect(1, 60'000, EACCES);
 }
 

@@ -55,8 +55,8 @@ int FetchCursor(const OndrelStreamInfo& stream, const OndrelTopicFeed& feed, int
       jsonGet(&arena, stream.inode_.get(), std::span(&key, 1), std::span(&field, 1), false, &rows);
   if (err == 0) err = rows.front().err;
   if (err) {
-    TRACE_FAILURE(Ondrel, err, "GET operation on stream %s failed with err %s (%d)",
-                  stream.streamName_.c_str(), STRERROR(err), err);
+    TRACE(Ondrel, ERROR, "GET operation on stream %s failed with err %s (%d)",
+          stream.streamName_.c_str(), STRERROR(err), err);
   } else {
     err = rows.front().record ? ReadCursor(*rows.front().record, offset, metadata, assignSeqNum)
                               : ENOMSG;

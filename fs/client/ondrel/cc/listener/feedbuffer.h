@@ -76,6 +76,7 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   size_t heldBytes_ = 0;     // memory that the scanner uses
   size_t expectedSize_ = 0;  // of the scanner's next reply
   int error_ = 0;            // for Poll, until a seek: reading can't go on past it
+  int refusals_ = 0;         // told to Poll since the last fetch that worked
 
   bool isEmpty_ = false;  // the last fetch found no messages,
   bool isAtEnd_ = false;  // and there are no more behind its place

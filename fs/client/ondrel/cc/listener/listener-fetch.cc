@@ -278,6 +278,7 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
   CountMemory(feed);
   const Scanner::Ahead ahead = scanner->LookAhead();
   feed->expectedSize_ = ahead.expectedSize;
+  if (ahead.error == 0) feed->refusals_ = 0;
   feed->isEmpty_ = ahead.error == 0 && found != Found::kRows;
   feed->isAtEnd_ = feed->isEmpty_ && found == Found::kEnd;
   if (!feed->isEmpty_) {

@@ -143,10 +143,13 @@ static int64_t BeginOf(const FetchedRow& row) {
 ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* results,
                                           std::vector<ScanBufferRef>* retired, bool* isFull) {
   constexpr int64_t kRetryMs = 500;
+  constexpr int kMostDoublings = 4;
   // Reports the error, and again after each pause while it lasts. A poll that already has another
   // one leaves it to the next. ESTALE isn't reported, and doesn't end the poll.
   const auto report = [&](int err) VEXA_REQUIRES(listenerMtx_) {
-    ActivateLater(feed, kRetryMs, true);
+    // A right may be missing for days.
+    const int refusals = IsRefused(err) ? feed->refusals_++ : 0;
+    ActivateLater(feed, kRetryMs << std::min(refusals, kMostDoublings), true);
     if (err == ESTALE) return Rest::kNothing;
     ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
     if (result->error()) return Rest::kForLater;

@@ -142,10 +142,10 @@ void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
 void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
   const bool isGone = IsStreamGone(err);
   const bool isRefused = IsRefused(err);
+  bool wasUnknown;
   {
     MutexLock lock(listenerMtx_);
-    const bool wasUnknown = topic->isOnUnknownList_;
-    const bool hasPlaces = topic->topicUniq_ != 0 && topic->type() != LG_TOPIC_SUBSCRIPTION;
+    wasUnknown = topic->isOnUnknownList_;
     // Without a turn, a missing topic may have been found or given up meanwhile.
     if (!wasUnknown && turnOwner_ != std::this_thread::get_id()) return;
     if (!isGone && !isRefused) {
@@ -158,16 +158,16 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
       TRACE(Ondrel, WARN, "Topic %s does not exist: %s(%d)", topic->streamTopicName().c_str(),
             STRERROR(err), err);
     }
-    topic->isOnUnknownList_ = true;
-    topic->wasMissing_ |= isGone;
     if (isRefused) {
       AddFeedWithError(
           std::make_shared<OndrelTopicFeed>(topic->streamName(), topic->topicName(), 0, false),
           EACCES);
+      if (topic->topicUniq_ != 0 && topic->type() != LG_TOPIC_SUBSCRIPTION) return;
     }
-    if (hasPlaces ? isRefused : wasUnknown) return;
+    topic->isOnUnknownList_ = true;
+    topic->wasMissing_ |= isGone;
   }
-  DropTopic(topic);
+  if (!wasUnknown) DropTopic(topic);
 }
 
 void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStreamRef& stream,

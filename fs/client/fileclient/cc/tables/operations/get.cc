@@ -133,8 +133,8 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
             "Cannot perform get operation since the bulkload attribute is set on the table %s",
             table.c_str());
     } else {
-      TRACE_FAILURE(ApiCommon, err, "Error in DBGetRPC for table %s, error: %s(%d)", table.c_str(),
-                    STRERROR(err), err);
+      TRACE(ApiCommon, ERROR, "Error in DBGetRPC for table %s, error: %s(%d)", table.c_str(),
+            STRERROR(err), err);
     }
   }
   return Again(std::move(op), verdict, todo);

@@ -274,10 +274,9 @@ void ScanFetch::Fail(int err) {
             "Scanner initialization failed since bulkload attribute is set on the table");
       return Finish(err);
   }
-  TRACE_FAILURE(
-      Client, err,
-      "Failed scanner initialization for table %s, Unexpected error: %s(%d) for fid %u.%u.%u",
-      table->c_str(), STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
+  TRACE(Client, ERROR,
+        "Failed scanner initialization for table %s, Unexpected error: %s(%d) for fid %u.%u.%u",
+        table->c_str(), STRERROR(err), err, fid.cid, fid.cinum, fid.uniq);
   Finish(err);
 }
 
