@@ -346,6 +346,7 @@ TEST_F(WritesTest, AFlushOvertakesOtherFiles) {
 TEST_F(WritesTest, NewerDataDoesntOvertakeAFlush) {
   constexpr uint32_t kAtOnce = 16, kOlder = 100, kNewer = WriteBlocks::kMaxWireLen;
   const std::string content = test::SomeBytes(kOlder + kNewer);
+  clk::TestTime time;  // as slow servers get more requests after a while
   const auto write = [&](const InodeRef& file, uint32_t at, uint32_t size) {
     iovec iov = {const_cast<char*>(&content[at]), size};
     EXPECT_EQ(
@@ -353,7 +354,7 @@ TEST_F(WritesTest, NewerDataDoesntOvertakeAFlush) {
         size);
   };
   cluster_->Log();
-  cluster_->Inject({.procedure = FileWriteMCProc, .times = kAtOnce, .holdMs = 600'000});
+  cluster_->Inject({.procedure = FileWriteMCProc, .times = -1, .holdMs = 600'000});
   std::vector<InodeRef> files;
   FlushFileWA flushes[kAtOnce + 1];
   SyncWrapper flushed[kAtOnce + 1];
@@ -364,16 +365,49 @@ TEST_F(WritesTest, NewerDataDoesntOvertakeAFlush) {
     flushes[i].inode = files[i].get();
     flushes[i].Start(*client_, &SyncWrapper::Signal, &flushed[i]);
   }
-  const InodeRef last = files.back(), other = test::NewFile(*client_, {.chunkSize = 0});
+  const InodeRef last = files.back();
   write(last, kOlder, kNewer);
   last->writes().FlushBuffersNoWait();
-  write(other, 0, kOlder);
-  other->writes().FlushBuffersNoWait();
-  EXPECT_TRUE(cluster_->AwaitRequests(kAtOnce + 1, FileServerProgramId, FileWriteMCProc));
-  for (const WriteFileRequest& request : Requests()) EXPECT_EQ(request.offset(), 0u);
+  EXPECT_TRUE(test::Eventually([&] {
+    const auto requests = Requests();
+    return std::count_if(requests.begin(), requests.end(),
+                         [](const auto& r) { return r.offset() == 0; }) == kAtOnce + 1;
+  }));
   cluster_->Heal();
   for (SyncWrapper& flush : flushed) EXPECT_EQ(flush.Wait(), 0);
   EXPECT_TRUE(Content(last) == content);
+}
+
+// A file isn't urgent for ever because somebody flushed it once.
+TEST_F(WritesTest, DataAfterAFlushLetsOtherFlushesPass) {
+  constexpr uint32_t kAtOnce = 16, kLen = WriteBlocks::kMaxWireLen;
+  cluster_->Log();
+  const auto hold = [&](int times) {
+    return cluster_->Inject({.procedure = FileWriteMCProc, .times = times, .holdMs = 600'000});
+  };
+  const int first = hold(1);
+  const InodeRef big = test::NewFile(*client_, {.chunkSize = 0});
+  const InodeRef other = test::NewFile(*client_, {.chunkSize = 0});
+  const std::string content = test::SomeBytes((kAtOnce + 2) * kLen);
+  InodePlus stream(big, OUTPUT_STREAM, nullptr), otherStream(other, OUTPUT_STREAM, nullptr);
+  EXPECT_EQ(stream.write(content.data(), 100), 100);
+  FlushFileWA flush;
+  flush.inode = big.get();
+  SyncWrapper flushed;
+  flush.Start(*client_, &SyncWrapper::Signal, &flushed);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+  hold(kAtOnce);
+  const auto rest = static_cast<uint32_t>(content.size() - 100);
+  EXPECT_EQ(stream.write(&content[100], rest), rest);
+  EXPECT_TRUE(cluster_->AwaitRequests(1 + kAtOnce, FileServerProgramId, FileWriteMCProc));
+  EXPECT_EQ(otherStream.write("text", 4), 4);
+  EXPECT_EQ(otherStream.flushBuffers(), 0);
+  cluster_->Heal(first);
+  cluster_->Heal();
+  EXPECT_EQ(flushed.Wait(), 0);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  EXPECT_EQ(otherStream.closeFile(true), 0);
+  EXPECT_TRUE(Content(big) == content);
 }
 
 // Thousands of files may wait for absent servers.

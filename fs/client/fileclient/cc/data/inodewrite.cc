@@ -126,7 +126,7 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
       MutexLock lock(mtx_);
       buffer = Begin(range, slice, writtenAs, fresh);
       lock.Unlock();
-      if (buffer != fresh) fresh->Free(nullptr);
+      if (buffer != fresh) fresh->Free();
     }
     const auto length = static_cast<uint32_t>(slice.length);
     buffer->blocks_.Add(&data, length, compress, byReference);
@@ -205,10 +205,10 @@ int InodeWrites::SendInline(VexClntWriteBuffer* buffer, uint64_t start) {
     // If the buffer begins with bytes of other writes, their writers learn of a failure from the
     // file.
     const bool isOurs = buffer->start_ == start;
-    buffer->state_ = isOurs ? VexClntWriteBuffer::kInline : VexClntWriteBuffer::kQueued;
+    buffer->state_ = isOurs ? VexClntWriteBuffer::kInline : VexClntWriteBuffer::kSent;
   }
-  const int err = buffer->FlushWrite(nullptr);
-  buffer->Free(nullptr);
+  const int err = buffer->FlushWrite();
+  buffer->Free();
   return err;
 }
 
@@ -226,13 +226,19 @@ void InodeWrites::Complete(VexClntWriteBuffer* buffer) {
 }
 
 void InodeWrites::Queue(VexClntWriteBuffer* buffer) {
-  // All of the file's data that is on its way takes the same lane. Otherwise newer data could
-  // overtake older, and the file would have a gap if the process died then.
-  const VexClntWriteBuffer* first = buffers_.Front();
-  while (first && first->state_ != VexClntWriteBuffer::kQueued) first = buffers_.Next(first);
-  buffer->isUrgent_ = first ? first->isUrgent_ : buffer->wanted_;
+  // Whoever waits for this one also waits for older ones.
+  const VexClntWriteBuffer* const older = buffer->link_.prev;
+  buffer->isUrgent_ = buffer->wanted_ && (!older || older->isUrgent_);
   buffer->state_ = VexClntWriteBuffer::kQueued;
-  g_WriteQueue.Enq(buffer);
+  g_WriteQueue.Enq(new WriteTurn(inode_, buffer->fid_.cid, buffer->isUrgent_));
+}
+
+VexClntWriteBuffer* InodeWrites::BeginOldest(uint32_t cid) {
+  MutexLock lock(mtx_);
+  VexClntWriteBuffer* b = buffers_.Front();
+  while (b->state_ != VexClntWriteBuffer::kQueued || b->fid_.cid != cid) b = buffers_.Next(b);
+  b->state_ = VexClntWriteBuffer::kSent;
+  return b;
 }
 
 bool InodeWrites::PushOut(const Range& range, uint64_t age) {
@@ -377,7 +383,7 @@ InodeWrites::Cut::Cut(InodeWrites* writes, uint64_t from)
 
 InodeWrites::Cut::~Cut() {
   writes_->MarkBufferClean(place_, 0);
-  place_->Free(nullptr);
+  place_->Free();
 }
 
 int FlushBuffers(const Inode& inode, uint64_t flushToPos) {

@@ -85,6 +85,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   friend class AwaitWritesWA;  // flush.h
   friend class IdleFlusherList;
   friend class VexClntWriteBuffer;
+  friend class WriteTurn;
 
   struct Range {
     uint64_t start = 0;
@@ -121,6 +122,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   bool IsThrottled() const;
   void Throttle();
 
+  // For a WriteTurn: the oldest queued buffer for the container. There is one for each turn.
+  VexClntWriteBuffer* BeginOldest(uint32_t cid);
   // Called when a flusher is done with the buffer.
   void MarkBufferClean(VexClntWriteBuffer* buffer, int err);
 

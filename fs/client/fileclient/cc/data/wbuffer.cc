@@ -97,7 +97,7 @@ VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
   VexClntWriteBuffer* const buffer = Take(inode);
   *err = client.AddCredentials(buffer->creds_.get(), {.user = writtenAs.user});
   if (*err) {
-    buffer->Free(nullptr);
+    buffer->Free();
     return nullptr;
   }
   buffer->writtenAs_ = writtenAs;
@@ -112,7 +112,7 @@ VexClntWriteBuffer* VexClntWriteBuffer::Allocate(Inode* inode, uint64_t pos,
   return buffer;
 }
 
-void VexClntWriteBuffer::Free(JniEnvSlot) {
+void VexClntWriteBuffer::Free() {
   blocks_.Clear();
   writtenAs_ = {};
   IdleFlusherList& idleFlusher = inode_->client()->idleFlusher();
@@ -156,7 +156,7 @@ int VexClntWriteBuffer::Send() {
   }
 }
 
-int VexClntWriteBuffer::FlushWrite(JniEnvSlot) {
+int VexClntWriteBuffer::FlushWrite() {
   InodeWrites& writes = inode_->writes();
   // After a failure, further data would only leave a gap.
   int err = writes.wbufErr();
@@ -169,6 +169,14 @@ int VexClntWriteBuffer::FlushWrite(JniEnvSlot) {
     }
   }
   writes.MarkBufferClean(this, err);
+  return err;
+}
+
+int WriteTurn::FlushWrite(JniEnvSlot) {
+  VexClntWriteBuffer* const buffer = inode_->writes().BeginOldest(cid_);
+  inode_.reset();  // the client may be released once the last buffer is free
+  const int err = buffer->FlushWrite();
+  buffer->Free();
   return err;
 }
 

@@ -44,30 +44,30 @@ struct WrittenAs {
 //   kFilling  a writer, without any lock
 //   kOpen     InodeWrites: the one buffer of the file that takes more data
 //   kHeld     InodeWrites: complete, but an older one that overlaps it has to arrive first
-//   kQueued   the write queue, then one flusher
+//   kQueued   InodeWrites, until a WriteTurn comes
+//   kSent     one flusher
 // kInline   a writer that sends it itself, and so learns of a failure; all bytes are its own
 //   kCut      nobody: it stands for a change of the file's size, see InodeWrites::Cut
 // InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
-class VexClntWriteBuffer : public WriteBuffer {
+class VexClntWriteBuffer {
  public:
   // Takes a buffer from the pool for data that begins at `pos`. Null when the user has no
   // credentials or the chunk can't be found or made, with an errno; EINPROGRESS when this would
   // have to wait for a server, and `mayWait` is false.
   static VexClntWriteBuffer* Allocate(Inode* inode, uint64_t pos, const ChunkSlice& slice,
                                       const WrittenAs& writtenAs, bool mayWait, int* err);
-  ~VexClntWriteBuffer() override;
+  ~VexClntWriteBuffer();
 
   // How many are in use in the process.
   static int NumUsed();
 
-  Target FindTarget() override { return {inode_->client(), isUrgent_ ? ~fid_.cid : fid_.cid}; }
   // Sends the data, after ESTALE once more with the chunk's new id, and reports to InodeWrites.
-  int FlushWrite(JniEnvSlot env) override;
-  void Free(JniEnvSlot env) override;
+  int FlushWrite();
+  void Free();
 
  private:
   friend class InodeWrites;
-  enum State : uint8_t { kFilling, kOpen, kHeld, kQueued, kInline, kCut };
+  enum State : uint8_t { kFilling, kOpen, kHeld, kQueued, kSent, kInline, kCut };
 
   VexClntWriteBuffer();
   // Takes an empty one from the pool.
@@ -93,6 +93,24 @@ class VexClntWriteBuffer : public WriteBuffer {
   uint64_t end_ = 0;
   int64_t openedMs_ = 0;
   ListLink<VexClntWriteBuffer> link_;
+};
+
+// Each queued buffer gets a turn in the write queue. Turns may overtake each other, so each sends
+// the file's oldest data for its container. Otherwise the file would have a gap if the process died
+// then.
+class WriteTurn : public WriteBuffer {
+ public:
+  WriteTurn(Inode* inode, uint32_t cid, bool isUrgent)
+      : inode_(InodeRef::Share(inode)), cid_(cid), isUrgent_(isUrgent) {}
+
+  Target FindTarget() override { return {inode_->client(), isUrgent_ ? ~cid_ : cid_}; }
+  int FlushWrite(JniEnvSlot env) override;
+  void Free(JniEnvSlot env) override { delete this; }
+
+ private:
+  InodeRef inode_;
+  const uint32_t cid_;
+  const bool isUrgent_;
 };
 
 }  // namespace vexa::fs
