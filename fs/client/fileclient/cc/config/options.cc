@@ -285,7 +285,15 @@ This file is made from `options.h` and `options.cc`.
 The options in `core-site.xml` come first. It lies in `hadoop/hadoop-VERSION/etc/hadoop` below
 `VEXA_HOME`; VERSION stands in `hadoop/hadoopversion`, otherwise it is 3.3.4. A value outside its
 range counts as not given. Those of the spoofed user aren't used, and Java programs bring their own
-choice for the version check. Table clients also need `conf/dbclient.conf`, which may be empty.
+choice for the version check. Programs for streams take `fs.vexa.hardmount` and
+`fs.vexa.rpc.timeout` from their own configuration, see `streams.h`.
+
+Connections to tables also need `conf/dbclient.conf`, which may be empty. Its lines are `key=value`,
+without blanks, with one of these keys: `fs.vexa.threads`, `fs.vexa.trace`, `fs.vexa.pool.threads`,
+`fs.vexa.pool.batch.size`, `fs.vexa.pool.queue.max_size`, `fs.vexa.highpri.pool.threads`,
+`fs.vexa.db.async.work.threads`, `db.vexa.table.threshold.sec`, `db.vexa.scan.prefetch.bytes`,
+`db.vexa.scan.disable.background.fetch`. Give each key in one file only: if both have it,
+`core-site.xml` wins until the process makes its second connection to tables.
 )";
 
 constexpr char kEnvironment[] = R"(

@@ -40,7 +40,7 @@ namespace vexa::fs {
     "file with the web token of single sign-on")                                                   \
   /* Remote calls */                                                                               \
   X(int, rpcTimeoutSec, 0, "fs.vexa.rpc.timeout", AtLeast(30),                                     \
-    "seconds that a call may take with all its tries, at most 904; 0 for 300")                     \
+    "seconds that a call may take with all its tries; 0 or more than 904 for 300")                 \
   X(int, connectTimeout, 0, "fs.vexa.connect.timeout", AtLeast(1),                                 \
     "milliseconds that a connection may take; 0 for the usual time")                               \
   X(uint32_t, bindingInactiveThreshold, 0, "fs.vexa.binding.inactive.threshold", AtLeast(1),       \
@@ -66,13 +66,14 @@ namespace vexa::fs {
     "the least serious level that is traced: FATAL, ERROR, WARN, INFO, DEBUG or DEFAULT; without " \
     "a trace file, traces then come at once, not each minute")                                     \
   X(int, slowOpsThreshold, 0, "fs.vexa.slowops.threshold", AtLeast(1),                             \
-    "milliseconds from which an operation is traced as slow; 0 for never")                         \
+    "milliseconds from which an operation is traced as slow; 0 for never. Each gets a line, so "   \
+    "slow servers can fill the trace file's disk")                                                 \
   /* File data */                                                                                  \
   X(bool, aggregateWrites, true, "fs.vexa.aggregate.writes", OnlyFalse,                            \
     "collect small writes before they are sent")                                                   \
   X(int, numWriters, 0, "fs.vexa.threads", Any,                                                    \
     "writes that a server gets at a time, or more if it is slow; 0 for 16, or 64 when writes "     \
-    "aren't collected")                                                                            \
+    "aren't collected. More than 64 change nothing")                                               \
   X(bool, disableLocalIO, false, "fs.vexa.io.remoteonly", OnlyTrue,                                \
     "reach servers on this host like remote ones")                                                 \
   X(int, memPoolSize, 2560, "fs.vexa.shmpool.size", AtLeast(1),                                    \
@@ -120,10 +121,12 @@ namespace vexa::fs {
   X(int, blFlags, 0, nullptr, Any, "flags of bulk loads")                                          \
   /* Threads of tables and streams */                                                              \
   X(int, numThreadPoolThreads, 10, "fs.vexa.pool.threads", Any,                                    \
-    "table requests that a server gets at a time, or more if it is slow; with 1, all begin in "    \
-    "their order, unless one takes 100 ms or its server is silent")                                \
+    "table requests that a server gets at a time, or more if it is slow; more than 64 change "     \
+    "nothing. With 1 or 0, all begin in their order, unless one takes 100 ms or its server is "    \
+    "silent")                                                                                      \
   X(int, maxThreadPoolQueueSize, 10000, "fs.vexa.pool.queue.max_size", Any,                        \
-    "requests that may wait for one container; for 100 of them, ten times as many in all")         \
+    "requests that may wait for one container; for 100 of them, ten times as many in all. 0 for "  \
+    "no limit")                                                                                    \
   X(int, maxThreadPoolBatchSize, 128, "fs.vexa.pool.batch.size",                                   \
     Any.CappedAt(1024, "Capping the thread pool batch size to %d\n"),                              \
     "urgent callbacks that a thread takes at a time")                                              \

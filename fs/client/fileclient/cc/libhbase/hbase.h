@@ -33,10 +33,13 @@
  *
  * Callbacks of different requests may run at the same time, on several threads. A callback may make
  * any call, but must not wait for another callback, which may have to run on the same thread.
+ * Programs that a callback starts inherit the signals that its thread blocks.
  *
  * After fork(), only the parent may go on: in the child, calls that would ask a server or wait
  * return ESTALE, and nothing calls back. A child that wants to use tables is forked before the
- * library is used, or runs a program of its own.
+ * library is used, or runs a program of its own. Daemons close inherited descriptors before the
+ * first call, not after it. Plugins don't call the library while they are being loaded: that can
+ * hang for ever.
  *
  * A table is named by its path; other names need mapping rules. Name spaces are ignored. When a
  * table is deleted and another one is created at its path, requests go to the new one at once. When

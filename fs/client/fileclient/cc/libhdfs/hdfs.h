@@ -20,7 +20,9 @@
  *   ESTALE        the open file has been removed or replaced
  * The comments below name only errors that aren't in this list.
  *
- * A path is absolute, relative to the process's working directory, or a URI "vexafs:///path".
+ * A path is absolute, relative to the process's working directory, or a URI "vexafs:///path". The
+ * handle alone says in which cluster it lies: a URI's host is ignored, and "/vexa/NAME" is a
+ * directory like any other.
  *
  * Any number of threads may use a handle at the same time, until a call that releases it begins. A
  * thread that is cancelled never ends in the middle of a call.
@@ -28,6 +30,12 @@
  * After fork(), only the parent may go on: in the child, calls that need a handle and new
  * connections fail with ESTALE. A child that wants to use a cluster is forked before the first
  * connect, or runs a program of its own.
+ *
+ * Daemons close inherited descriptors before the first call, not after it. Plugins don't call the
+ * library while they are being loaded: that can hang for ever.
+ *
+ * When the line of a cluster in the cluster list gets the servers of another cluster, programs have
+ * to start anew, as files of both may have the same ids.
  *
  * What other hosts change shows up late:
  *   - Names are remembered for up to 5 seconds. Until then, a file or directory that another host

@@ -40,11 +40,15 @@
  *
  * After fork(), only the parent may go on: in the child, calls for producers and consumers return
  * ESTALE, and nothing calls back. A child that wants to use streams is forked before the library is
- * used, or runs a program of its own.
+ * used, or runs a program of its own. Daemons close inherited descriptors before the first call, not
+ * after it. Plugins don't call the library while they are being loaded: that can hang for ever.
  *
  * Callbacks run on threads of the library or, when a call is refused, before it returns. Those of
  * different requests may run at the same time, on several threads. Rebalance callbacks also run
  * within the calls that cause a rebalance: subscribing, polling, destroying.
+ *
+ * Callbacks have to return, so programs in other languages destroy producers and consumers before
+ * their runtime ends. Programs that a callback starts inherit the signals that its thread blocks.
  *
  * Callbacks may make any call, with two exceptions that give EDEADLK: flushing or destroying any
  * producer from a producer's callback, and changing the subscription or destroying the consumer
@@ -88,7 +92,8 @@ typedef void* streams_assign_list_t;     /* which consumers of a group read whic
  *   auto.commit.interval.ms                  1000
  *   auto.offset.reset                        latest    where to start without a committed position:
  *                                                      latest, earliest or none (an error)
- *   fetch.min.bytes                          1
+ *   fetch.min.bytes                          1         does nothing: polls of this API return one
+ *                                                      message
  *   fetch.max.bytes                          52428800
  *   max.partition.fetch.bytes                1048576
  *   max.poll.records                         -1        can't be set; polls of this API return one
