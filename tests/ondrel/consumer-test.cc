@@ -239,6 +239,47 @@ TEST_F(ConsumerTest, TopicsAreRefused) {
   EXPECT_EQ(calls->Take(), (Calls{"- t/0 t/1 t/2", "+ t/0 t/1 t/2"}));
 }
 
+// Those of the same topic that it reads already keep their places.
+TEST_F(ConsumerTest, PartitionsAreAddedWithoutTheRight) {
+  CreateTopic("t");
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 10);
+  Open();
+  OndrelTopicFeed first(path_, "t", 0, false), second(path_, "t", 1, false),
+      third(path_, "t", 2, false);
+  ASSERT_EQ(consumer_->SubscribeFeeds({&first}, ListenerImpl::REPLACE), 0);
+  Expect(10);
+  const auto addRefused = [&](OndrelTopicFeed* feed) {
+    const int fault = cluster_->Inject(
+        {.program = DBServerProgramId, .procedure = GetProc, .times = -1, .status = EACCES});
+    const std::set<std::string> before = Assigned();
+    ASSERT_EQ(consumer_->SubscribeFeeds({feed}, ListenerImpl::INCREMENTAL), 0);
+    EXPECT_EQ(Assigned(), before);
+    cluster_->Heal(fault);
+  };
+  addRefused(&second);
+  Send("t", 0, 5);
+  clk::TestTime time;
+  time.Advance(config_.unknownTopicsScanInterval());
+  Expect(15, 60'000, EACCES);
+
+  // The topic is gone by the time of the next look, and another one takes its name.
+  addRefused(&third);
+  ChangeTopic("t", [](OndrelTopicMetaEntry* topic) { topic->set_isdeleted(true); });
+  time.Advance(config_.unknownTopicsScanInterval());
+  EXPECT_TRUE(Eventually([&] { return Assigned().empty(); }));
+  ChangeTopic("t", [](OndrelTopicMetaEntry* topic) {
+    topic->set_isdeleted(false);
+    topic->set_topicuniq(topic->topicuniq() + 1);
+  });
+  time.Advance(config_.unknownTopicsScanInterval());
+  EXPECT_TRUE(Eventually([&] { return Assigned().size() == 3; }));
+  EXPECT_EQ(std::exchange(producer_, nullptr)->Close(), 0);
+  read_.clear();
+  sent_.clear();
+  for (int feed = 0; feed < 3; ++feed) Send("t", feed, 4);
+  Expect(12, 60'000, EACCES);
+}
+
 // A misspelt name would otherwise look like a topic without messages.
 TEST_F(ConsumerTest, MissingTopicsAreToldOnce) {
   CreateTopic("old");

@@ -248,6 +248,34 @@ static void TestGets(hb_client_t client) {
   EXPECT_ERR(ENOENT, Await(&refused, 2));
 }
 
+/* Each of many columns is found, whatever else has its name, and the newest version of it. */
+static void TestManyColumns(hb_client_t client) {
+  static char names[kNumRows][8];
+  hb_mutation_t change = NULL;
+  hb_get_t get = Get("wide");
+  EXPECT_ERR(0, hb_get_set_num_versions(get, 2));
+  EXPECT_ERR(0, hb_put_create(TEXT("wide"), &change));
+  for (int i = 0; i < kNumRows; ++i) {
+    const int place = i * 7 % kNumRows; /* not in order */
+    snprintf(names[place], sizeof names[place], "c%d", place);
+    const byte_t* const name = (const byte_t*)names[place];
+    const size_t length = strlen(names[place]);
+    EXPECT_ERR(0, hb_put_add_ts_column(change, TEXT("f"), name, length, TEXT("old"), 1));
+    EXPECT_ERR(0, hb_put_add_ts_column(change, TEXT("f"), name, length, TEXT(values[place]), 2));
+    EXPECT_ERR(0, hb_put_add_column(change, TEXT("g"), name, length, TEXT("other")));
+    for (int twice = 0; twice < 2; ++twice) {
+      EXPECT_ERR(0, hb_get_add_column(get, TEXT("f"), name, length));
+    }
+    if (i % 2) EXPECT_ERR(0, hb_get_add_column(get, TEXT("g"), name, length));
+  }
+  EXPECT_ERR(0, Send(client, change, NULL));
+  hb_result_t result = Read(client, get);
+  EXPECT(NumCells(result) == 2 * kNumRows + kNumRows / 2);
+  for (int i = 0; i < kNumRows; ++i) EXPECT(Has(result, names[i], values[i]));
+  EXPECT(!Has(result, "c", "old"));
+  hb_result_destroy(result);
+}
+
 static void TestScans(hb_client_t client) {
   hb_scanner_t scanner = NULL;
   EXPECT_ERR(0, hb_scanner_create(client, &scanner));
@@ -386,6 +414,7 @@ int main(void) {
   EXPECT_ERR(0, hb_client_create(connection, &client));
   TestPuts(client);
   TestGets(client);
+  TestManyColumns(client);
   TestScans(client);
   TestOtherChanges(client);
   TestForking(connection, client);

@@ -392,6 +392,17 @@ TEST(Read, Constraint) {
   ASSERT_EQ(message.qualifiers_size(), 2);
   EXPECT_EQ(message.qualifiers(1).qualifiers_size(), 1);
 
+  // Columns keep their order, and each is named once.
+  std::vector<std::string> names;
+  for (int i = 0; i < 500; ++i) names.push_back(std::to_string(i * 7 % 500));
+  for (int twice = 0; twice < 2; ++twice) {
+    for (const std::string& name : names) get.rc.addColumn("h", name);
+  }
+  message.Clear();
+  get.rc.encodeRowConstraintMsg(&message, false, false);
+  const auto& many = message.qualifiers(2).qualifiers();
+  EXPECT_EQ(std::vector<std::string>(many.begin(), many.end()), names);
+
   EXPECT_EQ(get.setFilter("PrefixFilter('a')"), 0);
   EXPECT_TRUE(get.getFilterMsg());
   EXPECT_EQ(get.setFilter("?"), EINVAL);

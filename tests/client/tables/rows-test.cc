@@ -75,10 +75,16 @@ class RowsTest : public test::TableTest {
     Model rows = {};
   };
   enum How { kBatched, kMultiTablet };
-  Read Get(const std::vector<string>& keys, How how = kBatched, bool shouldFlush = true) {
+  // Without columns: whole rows.
+  Read Get(const std::vector<string>& keys, How how = kBatched, bool shouldFlush = true,
+           const std::vector<string>& columns = {}) {
     std::deque<VexaCGet> gets;
     std::vector<ApiCommonGet*> list;
-    for (const string& key : keys) list.push_back(&gets.emplace_back(key));
+    for (const string& key : keys) {
+      list.push_back(&gets.emplace_back(key));
+      for (const string& column : columns) gets.back().rc.addColumn("f", column);
+      if (!columns.empty()) gets.back().rc.GetFamily("f").id = family_;
+    }
     Read read{.err = how == kBatched
                          ? apiCommonGet(list, table_.get(), {.shouldFlush = shouldFlush})
                          : apiCommonMultiTabletGet(list, table_.get(), shouldFlush)};
@@ -236,6 +242,31 @@ TEST_F(RowsTest, AreReadAtOnceWhereOthersWereFound) {
   const int64_t before = test::SkippedMs();
   EXPECT_EQ(Get(keys).rows, rows);
   EXPECT_LT(test::SkippedMs() - before, 10'000);
+}
+
+// All names together don't fit into one request.
+TEST_F(RowsTest, AreReadByManyColumns) {
+  MakeTable({"k"});
+  const Model rows = ManyRows(30);
+  ASSERT_EQ(Put(rows), 0);
+  std::vector<string> columns{"q"};
+  const auto name = [&](int count) {
+    for (int i = 0; i < count; ++i) columns.push_back(std::to_string(i) + string(60'000, 'c'));
+  };
+  name(10);
+  EXPECT_EQ(Get(Keys(rows), kMultiTablet, true, columns).rows, rows);
+  const auto& numRequests = clientStats.load()->stgaalloc;
+  uint64_t before = numRequests;
+  cluster_->Order("rows 34 1 3");  // one of them has to be asked for again
+  EXPECT_EQ(Get(Keys(rows), kBatched, true, columns).rows, rows);
+  EXPECT_EQ(numRequests - before, 5u);
+  cluster_->Order("rows 2 1 17");
+  EXPECT_EQ(Get(Keys(rows), kBatched, true, columns).err, ENOENT);
+
+  name(160);  // enough for a request of its own
+  before = numRequests;
+  EXPECT_EQ(Get({"a0", "b1"}, kBatched, true, columns).rows.size(), 2u);
+  EXPECT_EQ(numRequests - before, 2u);
 }
 
 TEST_F(RowsTest, AreNotTakenFromRepliesThatDontFit) {

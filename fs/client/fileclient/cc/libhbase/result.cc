@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
+#include <map>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhbase/operation.h"
@@ -17,6 +19,8 @@ using namespace vexa::fs;
 
 namespace {
 
+using ColumnName = std::pair<std::string_view, std::string_view>;  // qualifier, family
+
 struct VexaDBResultHandle {
   TableRef vdbInode;  // released last
   StringRef tableName;
@@ -25,8 +29,12 @@ struct VexaDBResultHandle {
   // Made when the program first asks for a cell.
   std::vector<hb_cell_t> cells;
   std::vector<const hb_cell_t*> cellPointers;
+  int numSearches = 0;
+  std::map<ColumnName, const hb_cell_t*> newest = {};  // made for programs that search often
 
   const std::vector<hb_cell_t>& Cells();
+  // The first version of the column, or null.
+  const hb_cell_t* Find(const ColumnName& name);
 };
 
 byte_t* Bytes(const StringRef& text) {
@@ -45,12 +53,28 @@ const std::vector<hb_cell_t>& VexaDBResultHandle::Cells() {
   return cells;
 }
 
-VexaDBResultHandle* ResultOf(hb_result_t result) {
-  return static_cast<VexaDBResultHandle*>(result);
+ColumnName NameOf(const hb_cell_t& cell) {
+  return {Ref(cell.qualifier, cell.qualifier_len).view(), Ref(cell.family, cell.family_len).view()};
 }
 
-bool IsText(const byte_t* data, size_t size, const byte_t* text, size_t length) {
-  return size == length && memcmp(data, text, length) == 0;
+const hb_cell_t* VexaDBResultHandle::Find(const ColumnName& name) {
+  constexpr int kFewSearches = 100;
+  const std::vector<hb_cell_t>& all = Cells();
+  if (numSearches < kFewSearches) {
+    ++numSearches;
+    const auto found = std::find_if(all.begin(), all.end(),
+                                    [&](const hb_cell_t& cell) { return NameOf(cell) == name; });
+    return found == all.end() ? nullptr : &*found;
+  }
+  if (newest.empty()) {
+    for (const hb_cell_t& cell : all) newest.try_emplace(NameOf(cell), &cell);
+  }
+  const auto found = newest.find(name);
+  return found == newest.end() ? nullptr : found->second;
+}
+
+VexaDBResultHandle* ResultOf(hb_result_t result) {
+  return static_cast<VexaDBResultHandle*>(result);
 }
 
 }  // namespace
@@ -164,12 +188,8 @@ int32_t vexa::db::vdb_result_get_cell(hb_result_t result, const byte_t* family, 
                               {!cell_ptr, "cell handle pointer is NULL"}})) {
     return err;
   }
-  const std::vector<hb_cell_t>& cells = ResultOf(result)->Cells();
-  const auto found = std::find_if(cells.begin(), cells.end(), [&](const hb_cell_t& cell) {
-    return IsText(cell.qualifier, cell.qualifier_len, qualifier, qualifier_len) &&
-           IsText(cell.family, cell.family_len, family, family_len);
-  });
-  *cell_ptr = found == cells.end() ? nullptr : &*found;
+  *cell_ptr = ResultOf(result)->Find(
+      {Ref(qualifier, qualifier_len).view(), Ref(family, family_len).view()});
   return *cell_ptr ? 0 : ENOENT;
 }
 

@@ -162,12 +162,17 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
       AddFeedWithError(
           std::make_shared<OndrelTopicFeed>(topic->streamName(), topic->topicName(), 0, false),
           EACCES);
-      if (topic->topicUniq_ != 0 && topic->type() != LG_TOPIC_SUBSCRIPTION) return;
+      if (topic->topicUniq_ != 0 && topic->type() != LG_TOPIC_SUBSCRIPTION) {
+        // Partitions that the program has added since can't begin yet.
+        topic->isOnUnknownList_ = topic->feeds_.size() < topic->explicitFeeds_.size();
+        return;
+      }
     }
     topic->isOnUnknownList_ = true;
     topic->wasMissing_ |= isGone;
   }
-  if (!wasUnknown) DropTopic(topic);
+  // Of chosen partitions, some may have been read all the same.
+  if (!wasUnknown || topic->type() == EXPLICIT_FEED_SUBSCRIPTION) DropTopic(topic);
 }
 
 void ListenerImpl::UpdateTopic(const ListenerTopicRef& topic, const OndrelStreamRef& stream,

@@ -15,13 +15,22 @@ VexaCColumnFamily& VexaCRowConstraint::GetFamily(const StringRef& name) {
   return family;
 }
 
-void VexaCRowConstraint::addColumn(const StringRef& family, const StringRef& qualifier) {
-  VexaCKeyValues& kvs = GetFamily(family).kvs;
-  if (qualifier.empty()) return;
-  for (const VexaCKeyValue& kv : kvs) {
-    if (kv.qualifier.equals(qualifier)) return;
+static bool IsNew(VexaCColumnFamily* family, const StringRef& qualifier) {
+  constexpr size_t kFew = 32;
+  const VexaCKeyValues& kvs = family->kvs;
+  const auto isSame = [&](const VexaCKeyValue& kv) { return kv.qualifier.equals(qualifier); };
+  if (kvs.size() < kFew) return std::none_of(kvs.begin(), kvs.end(), isSame);
+  if (!family->names) {
+    family->names = std::make_unique<std::unordered_set<std::string_view>>();
+    for (const VexaCKeyValue& kv : kvs) family->names->insert(kv.qualifier.view());
   }
-  kvs.emplace_back().qualifier = qualifier;
+  return family->names->insert(qualifier.view()).second;
+}
+
+void VexaCRowConstraint::addColumn(const StringRef& family, const StringRef& qualifier) {
+  VexaCColumnFamily& columns = GetFamily(family);
+  if (qualifier.empty() || !IsNew(&columns, qualifier)) return;
+  columns.kvs.emplace_back().qualifier = qualifier;
 }
 
 // Most rows come sorted, and sorting allocates memory.

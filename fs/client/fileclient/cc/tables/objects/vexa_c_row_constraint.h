@@ -3,6 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
@@ -34,6 +37,8 @@ struct VexaCColumnFamily {
   int32_t id = 0;    // 0 until it has been looked up by name
   VexaCKeyValues kvs;
   StringRef jsonData;  // for a document: the family's part, encoded
+  // Of columns to read; null while they are few.
+  std::unique_ptr<std::unordered_set<std::string_view>> names;
 };
 
 class VexaCRowConstraint final : public ApiCommonRowConstraint {

@@ -19,6 +19,7 @@
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
+#include "fs/rpc/rpcheader.h"
 
 namespace vexa::fs {
 namespace {
@@ -46,7 +47,8 @@ class BatchedGet {
   int TakeRows(const BatchedGetOp& op, const GetResponse& reply, const iovec& payload, Arena* arena,
                std::vector<BatchedGetOp>* todo);
   int Again(BatchedGetOp op, TabletVerdict verdict, std::vector<BatchedGetOp>* todo);
-  int FillRequest(const BatchedGetOp& op, GetRequest* request);
+  // Moves rows for which there is no room to `todo`.
+  int FillRequest(BatchedGetOp* op, GetRequest* request, std::vector<BatchedGetOp>* todo);
   // Asked each time, because the caller may run out of time meanwhile.
   bool IsHard() const { return call_->inode->client()->mountMode().IsHard(); }
 
@@ -94,12 +96,15 @@ int BatchedGet::Finish(BatchedGetOp op) {
   return err;
 }
 
-int BatchedGet::FillRequest(const BatchedGetOp& op, GetRequest* request) {
+int BatchedGet::FillRequest(BatchedGetOp* op, GetRequest* request,
+                            std::vector<BatchedGetOp>* todo) {
+  constexpr size_t kMostBytes = MaxMsgLenExtended / 2;  // credentials need some, too
   request->set_schemaversion(call_->table.schema().version());
   if (isChangelog_) request->set_isreplop(true);
-  request->mutable_keys()->Reserve(static_cast<int>(op.gets.size()));
-  for (const uint32_t i : op.gets) {
-    ApiCommonGet* const get = call_->gets[i];
+  request->mutable_keys()->Reserve(static_cast<int>(op->gets.size()));
+  size_t bytes = 0;
+  for (auto next = op->gets.begin(); next != op->gets.end(); ++next) {
+    ApiCommonGet* const get = call_->gets[*next];
     GetRequest_Row* const row = request->add_keys();
     const StringRef key = get->getKey();
     row->set_key(key.data(), key.size());
@@ -108,13 +113,20 @@ int BatchedGet::FillRequest(const BatchedGetOp& op, GetRequest* request) {
                                          call_->schema->ondrel);
     }
     if (const FilterMsg* const filter = get->getFilterMsg()) *row->mutable_filter() = *filter;
+    bytes += row->ByteSizeLong();
+    if (bytes > kMostBytes && next != op->gets.begin()) {
+      request->mutable_keys()->RemoveLast();
+      todo->push_back({{next, op->gets.end()}, op->tablet, op->tries});
+      op->gets.erase(next, op->gets.end());
+      break;
+    }
   }
   return call_->inode->client()->AddCredentials(request->mutable_creds());
 }
 
 int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
   GetRequest request;
-  if (const int err = FillRequest(op, &request)) return err;
+  if (const int err = FillRequest(&op, &request, todo)) return err;
   auto* const reply = call_->NewReply<GetResponse>();
   Arena* const arena = call_->NewArena();
   ++clientStats.load()->stgaalloc;
