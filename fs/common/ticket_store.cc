@@ -20,6 +20,8 @@ constexpr size_t kMaxFile = 64 << 20;
 constexpr size_t kMaxTicket = 65536;
 constexpr size_t kMaxKeyMessage = 256;
 constexpr int64_t kFreshNs = 2000000000;  // some file systems count in seconds
+constexpr char kTicketVariable[] = "VEXA_TICKETFILE_LOCATION";
+constexpr char kDefaultTicketFile[] = "/tmp/vexaticket_";  // and the user's id
 // Text that can't be an entry: vector and tag alone are longer.
 constexpr size_t kMinEncodedTicket = 33;
 
@@ -31,10 +33,24 @@ std::string& UserTicketPath() VEXA_REQUIRES(userTicketPathMtx) {
   return *path;
 }
 
+// Whether nobody names this ticket file, and it or the link to it belongs to a stranger: neither to
+// root, nor to the process's user, nor to the one in its name, for whom the program may act.
+bool IsStrangers(const std::string& path, uint32_t owner) {
+  if (!path.starts_with(kDefaultTicketFile)) return false;
+  const auto isExpected = [&path](uint32_t uid) {
+    return IsTrustedOwner(uid) || path == kDefaultTicketFile + std::to_string(uid);
+  };
+  struct stat link;
+  if (isExpected(owner) && lstat(path.c_str(), &link) == 0 && isExpected(link.st_uid)) return false;
+  const char* const named = getenv(kTicketVariable);
+  MutexLock l(userTicketPathMtx);
+  return path != UserTicketPath() && (!named || path != named);
+}
+
 bool IsStored(ServerKeyType type) { return type >= 0 && type < ServerKeyTypeMax; }
 
-int ReadWholeFile(const std::string& path, std::string* content) {
-  const int err = ReadFileHead(path, kMaxFile, content);
+int ReadWholeFile(const std::string& path, std::string* content, uint32_t* owner = nullptr) {
+  const int err = ReadFileHead(path, kMaxFile, content, owner);
   return err == 0 && content->size() == kMaxFile ? E2BIG : err;
 }
 
@@ -299,6 +315,16 @@ int TicketAndKeyStore::GetTicketAndKeyEntry(ServerKeyType type, int index, std::
 
 // ---- Ticket files ----------------------------------------------------------------------------
 
+int ReadTicketFile(const std::string& path, std::string* content) {
+  uint32_t owner;
+  const int err = ReadWholeFile(path, content, &owner);
+  if (err || !IsStrangers(path, owner)) return err;
+  SecurityLog(0, "Ticket file %s is ignored, as it is another user's: set %s to use it anyway\n",
+              path.c_str(), kTicketVariable);
+  content->clear();
+  return ENOENT;
+}
+
 int ParseTicketEntry(std::string_view encoded, ServerKeyType* type, TicketAndKey* ticket) {
   if (encoded.size() < kMinEncodedTicket) {
     SecurityLog(0, "Failed to parse (decode phase) the TicketAndKeyLine \n");
@@ -335,7 +361,7 @@ int TicketAndKeyStore::Load(const std::string& path, bool watch) {
   GetVersion(path, &file.loaded);
   file.fresh = std::abs(clk::WallNs() - file.loaded.mtimeNs) < kFreshNs;
   std::string content;
-  if (int err = ReadWholeFile(path, &content)) {
+  if (int err = ReadTicketFile(path, &content)) {
     SecurityLog(1, "Failed to open ticket and key file %s, err %s (%u)\n", path.c_str(),
                 strerror(err), err);
     return err;
@@ -378,7 +404,7 @@ int TicketAndKeyStore::LoadAndWatchFile(const std::string& path) {
 
 bool TicketAndKeyStore::GetVersion(const std::string& path, FileVersion* version) {
   struct stat st;
-  if (stat(path.c_str(), &st) != 0) return false;
+  if (stat(path.c_str(), &st) != 0 || IsStrangers(path, st.st_uid)) return false;
   *version = {st.st_ino, st.st_size, st.st_mtim.tv_sec * 1000000000 + st.st_mtim.tv_nsec};
   return true;
 }
@@ -478,8 +504,8 @@ void SetUserTicketPath(const std::string& path) {
 std::string Security::GetUserTicketAndKeyFileLocation() {
   MutexLock l(userTicketPathMtx);
   if (!UserTicketPath().empty()) return UserTicketPath();
-  const char* path = getenv("VEXA_TICKETFILE_LOCATION");
-  return path ? path : "/tmp/vexaticket_" + std::to_string(geteuid());
+  const char* path = getenv(kTicketVariable);
+  return path ? path : kDefaultTicketFile + std::to_string(geteuid());
 }
 
 }  // namespace vexa::fs

@@ -80,6 +80,10 @@ class TicketAndKeyStore {
   std::shared_ptr<const WatchedFile> file_ VEXA_GUARDED_BY(mtx_);  // null until it is chosen
 };
 
+// Reads a whole ticket file. One that nobody names lies in /tmp, where anyone can make it: a
+// stranger's counts as missing.
+int ReadTicketFile(const std::string& path, std::string* content);
+
 // Parses an entry of a ticket file; EBADF or E2BIG when it isn't one. `type` tells where to store
 // it.
 int ParseTicketEntry(std::string_view encoded, ServerKeyType* type, TicketAndKey* ticket);

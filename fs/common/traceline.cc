@@ -13,6 +13,13 @@
 namespace vexa::fs {
 namespace {
 
+// Also true for a text's end. In UTF-8, C2 begins the control characters from 80 to 9F.
+bool IsControl(const char* at) {
+  const auto c = static_cast<uint8_t>(*at);
+  if (c >= 0x20 && c < 0x7f) return false;
+  return c < 0x80 || (c == 0xc2 && static_cast<uint8_t>(at[1]) < 0xa0);
+}
+
 // Writes into a buffer of fixed size and keeps the position.
 class TextOut {
  public:
@@ -35,6 +42,15 @@ class TextOut {
   void Format(const char* fmt, Args... args) {
     const int n = snprintf(at_, left_, fmt, args...);
     if (n > 0) Advance(std::min(static_cast<size_t>(n), left_ - 1));
+  }
+  // For texts that may hold users' names, which could forge lines or steer the reader's terminal.
+  void AddVisible(const char* text) {
+    for (const char* from = text;; from = ++text) {
+      while (!IsControl(text)) ++text;
+      Add(from, static_cast<size_t>(text - from));
+      if (*text == 0) return;
+      Format("\\x%02x", static_cast<unsigned>(static_cast<uint8_t>(*text)));
+    }
   }
   void EndLine() {
     if (left_ == 1) --at_, ++left_;
@@ -196,12 +212,14 @@ size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, u
         break;
       case 's': {
         const bool there = left.strings-- > 0;
+        const char* string = there ? strings : "?";
+        char padded[kMaxTraceLine];
         if (c.width > 0 || c.precision >= 0) {
           makeSpec("");
-          text.Format(spec, there ? strings : "?");
-        } else {
-          text.Add(there ? strings : "?");
+          snprintf(padded, sizeof padded, spec, string);
+          string = padded;
         }
+        text.AddVisible(string);
         strings += there ? stringSize : 0;
         break;
       }

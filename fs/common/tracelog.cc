@@ -1,5 +1,6 @@
 #include "fs/common/tracelog.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -26,7 +27,8 @@ void TraceLog::UseStream(FILE* stream) {
 }
 
 bool TraceLog::Open() {
-  own_ = fopen(path_.c_str(), "ae");
+  const int log = open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+  own_ = log < 0 ? nullptr : fdopen(log, "a");
   if (!own_) {
     fprintf(stderr, "ERROR(%s) Failed to create log file %s for trace buffer\n", STRERROR(errno),
             path_.c_str());

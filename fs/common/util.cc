@@ -18,11 +18,13 @@ std::string VexaHome() {
   return home ? home : "/opt/vexa";
 }
 
-int ReadFileHead(const std::string& path, size_t max, std::string* content) {
+int ReadFileHead(const std::string& path, size_t max, std::string* content, uint32_t* owner) {
   content->clear();
   // O_NONBLOCK: another user may have put a pipe into /tmp, which must not block us.
   const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   if (fd < 0) return errno;
+  struct stat st;
+  if (owner) *owner = fstat(fd, &st) == 0 ? st.st_uid : ~0u;
   int err = 0;
   char buf[4096];
   while (content->size() < max) {
@@ -39,6 +41,8 @@ int ReadFileHead(const std::string& path, size_t max, std::string* content) {
   close(fd);
   return err;
 }
+
+bool IsTrustedOwner(uint32_t uid) { return uid == 0 || uid == geteuid(); }
 
 int KeepOffStandardStreams(int fd) {
   if (fd < 0 || fd > STDERR_FILENO) return fd;

@@ -18,7 +18,13 @@ class NodeProperties;
 std::string VexaHome();
 
 // Reads the first `max` bytes of a file, even if they come in small pieces. Returns 0 or an errno.
-int ReadFileHead(const std::string& path, size_t max, std::string* content);
+// `owner` may be null.
+int ReadFileHead(const std::string& path, size_t max, std::string* content,
+                 uint32_t* owner = nullptr);
+
+// Whether a file's owner is root or the process's user. Where anyone can make files, as in /tmp,
+// those of others mustn't decide what the process does.
+bool IsTrustedOwner(uint32_t uid);
 
 // Moves a new descriptor to a number that doesn't belong to a standard stream. A program may have
 // closed these and still print to them, and that text must not get into a connection. Returns -1

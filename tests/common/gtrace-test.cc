@@ -152,6 +152,12 @@ TEST_F(GTraceTest, MessagesLookAsPrintfMakesThem) {
        "4 <abc>     6"},
       {[&] { Put(&buffer, TraceLevel::INFO, "%c %p", 'x', reinterpret_cast<void*>(0x10)); },
        "x 0x10"},
+      // Users choose names: these forge no lines, and leave the reader's terminal as it is.
+      {[&] { Put(&buffer, TraceLevel::INFO, "<%s> %s\n", "a\nb\x1b[2J\t\x7f", "\xc2\x9b;"); },
+       "<a\\x0ab\\x1b[2J\\x09\\x7f> \\xc2\x9b;\n"},
+      {[&] { Put(&buffer, TraceLevel::INFO, "%s%s", "é가§\\ ", "😀"); }, "é가§\\ 😀"},
+      {[&] { Put(&buffer, TraceLevel::INFO, "%4s|%-4s|%.*s", "\n", "é\n", 2, "a\nb"); },
+       "   \\x0a|é\\x0a |a\\x0a"},
   };
   for (const auto& c : cases) {
     buffer.Reset();

@@ -224,6 +224,44 @@ TEST_F(TicketTest, FileIsReadAgainWhenItHasChanged) {
   EXPECT_EQ(security_->GetTicketUpdatedTime(), -1);
 }
 
+// Anyone can make the file that is read where nobody names one.
+TEST_F(TicketTest, StrangersFilesHaveToBeNamed) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const auto user = static_cast<uid_t>(1'000'000'000 + getpid());
+  file_ = "/tmp/vexaticket_" + std::to_string(user);
+  const auto make = [this](const char* ticket, uid_t owner) {
+    unlink(file_.c_str());
+    Write(Line("red", MakeFor(ticket)));
+    return chown(file_.c_str(), owner, owner);
+  };
+  unsetenv("VEXA_TICKETFILE_LOCATION");
+  ASSERT_EQ(make("stranger", user + 1), 0);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(security_->SetTicketAndKeyFile(file_.c_str()), ENOENT);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("another user's"), std::string::npos);
+  make("root", 0);
+  EXPECT_EQ(security_->SetTicketAndKeyFile(file_.c_str()), 0);
+  EXPECT_EQ(Lookup("red"), "root");
+  make("stranger", user + 1);
+  EXPECT_EQ(Lookup("red"), "root");
+  make("user", user);
+  EXPECT_EQ(Lookup("red"), "user");
+  // Others can link to texts of their own in root's files, such as the log of a service.
+  const std::string log = dir_ + "/log";
+  std::ofstream(log) << Line("red", MakeFor("stranger"));
+  unlink(file_.c_str());
+  ASSERT_EQ(symlink(log.c_str(), file_.c_str()), 0);
+  ASSERT_EQ(lchown(file_.c_str(), user + 1, user + 1), 0);
+  EXPECT_EQ(Lookup("red"), "user");
+  ASSERT_EQ(lchown(file_.c_str(), user, user), 0);
+  EXPECT_EQ(Lookup("red"), "stranger");
+  make("stranger", user + 1);
+  setenv("VEXA_TICKETFILE_LOCATION", file_.c_str(), 1);
+  EXPECT_EQ(Lookup("red"), "stranger");
+  unsetenv("VEXA_TICKETFILE_LOCATION");
+  unlink(file_.c_str());
+}
+
 // While tickets are renewed, every look-up finds one, and never an older one than before.
 TEST_F(TicketTest, ReplacedWhileOthersLookItUp) {
   std::vector<std::string> lines;

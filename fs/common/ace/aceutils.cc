@@ -106,17 +106,24 @@ int ConvertTerm(const std::string& term, const AceUtils::FindId& findId, std::st
   return 0;
 }
 
+// Whether an expression can hold the name: `12345` would be read as an id, `R&D` as two terms.
+bool IsReadable(const std::string& name) {
+  return !IsNumber(name.c_str()) && name.find_first_of("()!&|") == name.npos && Trim(name) == name;
+}
+
 std::string TokenText(const AceToken& token) {
   std::string value = std::to_string(token.id);
   switch (token.tokenType) {
     case AceToken::USER: {
       UnixUser user;
-      if (FindUnixUser(static_cast<uint32_t>(token.id), &user) == 0) value = user.name;
+      const int err = FindUnixUser(static_cast<uint32_t>(token.id), &user);
+      if (!err && IsReadable(user.name)) value = user.name;
       break;
     }
     case AceToken::GROUP: {
       UnixGroup group;
-      if (FindUnixGroup(static_cast<uint32_t>(token.id), &group) == 0) value = group.name;
+      const int err = FindUnixGroup(static_cast<uint32_t>(token.id), &group);
+      if (!err && IsReadable(group.name)) value = group.name;
       break;
     }
     case AceToken::ROLE:

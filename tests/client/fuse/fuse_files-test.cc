@@ -775,6 +775,8 @@ TEST_P(FuseFilesTest, MessagesOfTheDaemon) {
   EXPECT_TRUE(line.ends_with(message.substr(0, 508))) << line;
   fuseLogging(20, 8, 4, "nobody wants to know");
   EXPECT_EQ(lastLine(), line);
+  fuseLogging(20, 9, 1, "no %s\n", "a\nb");
+  EXPECT_TRUE(lastLine().ends_with(" no a\\x0ab")) << lastLine();
 }
 
 }  // namespace

@@ -481,6 +481,19 @@ TEST_F(UnreachableZuvesTest, Format) {
   EXPECT_TRUE(record.Differs(Record(0x0a000002, 1)));
 }
 
+TEST_F(UnreachableZuvesTest, StrangersNameNoPorts) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  const UnreachableZuves record(file_, "prod");
+  ASSERT_EQ(record.Write(Record(1, 3)), 0);
+  EXPECT_EQ(record.Read().additionalPorts, 3);
+  ASSERT_EQ(chown(file_.c_str(), 1, 1), 0);
+  ASSERT_EQ(record.Read().zuves.size(), 1u);
+  EXPECT_EQ(record.Read().additionalPorts, 0);
+  // Nor do they once somebody else has written the file.
+  ASSERT_EQ(UnreachableZuves(file_, "test").Write(Record(1)), 0);
+  EXPECT_EQ(record.Read().additionalPorts, 0);
+}
+
 TEST_F(UnreachableZuvesTest, NinthClusterReplacesFirst) {
   for (int i = 0; i < 9; ++i) {
     ASSERT_EQ(UnreachableZuves(file_, "c" + std::to_string(i)).Write(Record(1 + i)), 0);

@@ -11,6 +11,7 @@
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/client/fileclient/cc/servers/cluster_users.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/common/ace/aceutils.h"
 #include "fs/common/clock.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
@@ -147,6 +148,18 @@ TEST_F(IdNamesTest, MachineFirstThenCluster) {
   EXPECT_EQ(gid, 81u);
   EXPECT_EQ(GetUid("half", &uid), EINVAL);
   EXPECT_EQ(uid, 8u);
+}
+
+// An expression shows a name only if that can be set again.
+TEST_F(IdNamesTest, NamesInExpressions) {
+  const auto users = machineUsers;
+  for (const char* name : {"12345", "R&D", "x|y", "(x)", "!x", " x", "x ", ""}) {
+    machineUsers[8] = name;
+    std::string text;
+    EXPECT_EQ(AceUtils::ToInfix("u:7 u:8 | g:70 &", &text), 0);
+    EXPECT_EQ(text, "((u:ann | u:8) & g:staff)") << name;
+  }
+  machineUsers = users;
 }
 
 TEST_F(IdNamesTest, PrimaryGroupFirst) {

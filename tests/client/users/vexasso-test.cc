@@ -91,7 +91,8 @@ class SignOnTest : public testing::Test {
 
   static std::string home_, tokens_;
   static std::unique_ptr<test::LocalCluster> clusters_[2];
-  const std::string token_ = home_ + "/token", ticket_ = home_ + "/ticket";
+  const std::string token_ = home_ + "/token";
+  std::string ticket_ = home_ + "/ticket";
 };
 std::string SignOnTest::home_, SignOnTest::tokens_;
 std::unique_ptr<test::LocalCluster> SignOnTest::clusters_[2];
@@ -142,6 +143,20 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
   SetFault(1, "");
   ASSERT_EQ(SignOn("/conf/other.pem"), 0);
   EXPECT_EQ(TicketOf("two"), two);
+}
+
+// Otherwise they would be this user's afterwards.
+TEST_F(SignOnTest, StrangersTicketsAreNotTakenOver) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  ASSERT_EQ(SignOn(), 0);
+  const std::string ticket = TicketOf("one");
+  ticket_ = "/tmp/vexaticket_" + std::to_string(1'000'000'000 + getpid());
+  Write(ticket_, "elsewhere " + ticket + "\n");
+  ASSERT_EQ(chown(ticket_.c_str(), 1, 1), 0);
+  EXPECT_EQ(SignOn(), 0);
+  EXPECT_NE(TicketOf("one"), "");
+  EXPECT_EQ(TicketOf("elsewhere"), "");
+  std::filesystem::remove(ticket_);
 }
 
 TEST_F(SignOnTest, UnusableFiles) {

@@ -302,7 +302,7 @@ constexpr char kEnvironment[] = R"(
 | variable | meaning |
 |---|---|
 | `VEXA_HOME` | where the platform is installed, with the files named here; otherwise `/opt/vexa` |
-| `VEXA_TICKETFILE_LOCATION` | the user's ticket file; otherwise `/tmp/vexaticket_` and the user's id |
+| `VEXA_TICKETFILE_LOCATION` | the user's ticket file; otherwise `/tmp/vexaticket_` and the user's id, if it belongs to this user or root |
 | `VEXA_KEYFILE_KEY` | the key that opens ticket and key files; otherwise it stands in `conf/keyfilekey` |
 | `VEXA_HANDSHAKE_ADDEND` | what servers add to the number in an authentication; otherwise it stands in `conf/handshakeaddend`, else 24301 |
 | `VEXA_JWT_TOKEN_LOCATION`, `VEXA_JWT_REFRESH_TOKEN_LOCATION` | files with the user's web tokens, which bring him tickets |

@@ -132,6 +132,7 @@ void RecordPieces(GTrace& trace, const DaemonFile& file, int line, TraceLevel le
   char pieces[4][kMaxTraceText];
   TraceArg args[4];
   int count = 0;
+  if (text.ends_with('\n')) text.remove_suffix(1);  // each entry is a line
   do {
     char* const piece = pieces[count];
     const size_t length = text.copy(piece, kMaxTraceText - 1);

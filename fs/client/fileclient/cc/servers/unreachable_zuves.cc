@@ -13,6 +13,7 @@
 
 #include "fs/common/newfile.h"
 #include "fs/common/tracepoint.h"
+#include "fs/common/util.h"
 
 namespace vexa::fs {
 
@@ -105,6 +106,10 @@ std::unique_ptr<Image> ReadImage(const std::string& file) {
   if (!whole || image->numClusters > kClusters || image->lastUsedClusterIdx < 0 ||
       image->lastUsedClusterIdx >= static_cast<int32_t>(kClusters)) {
     return std::make_unique<Image>();
+  }
+  // Anyone can make a file that isn't there, so strangers' only change the order of known nodes.
+  if (!IsTrustedOwner(st.st_uid)) {
+    for (ClusterRecord& record : image->cluster) record.zuveIpPortInfo.numAdditionalIpPorts = 0;
   }
   return image;
 }

@@ -175,7 +175,7 @@ int SignOn::WriteTickets(const char* path) const {
   // Others may be renewing tickets, too. The ticket file may not be there yet; the token is.
   const FileLock lock(accessTokenPath);
   std::string content, old;
-  const int err = ReadFileHead(path, kMaxFile, &old);
+  const int err = ReadTicketFile(path, &old);
   if (err && err != ENOENT) return err;
   // Programs that read the file stop at a damaged line. If this process lacks the key to open
   // tickets, it can't tell which lines are damaged.
