@@ -4,12 +4,17 @@
 
 #include <cstdio>
 
+// Null unless the program has a sanitizer, which would end the process when it sees RTLD_DEEPBIND.
+extern "C" __attribute__((weak)) void __sanitizer_print_stack_trace();
+
 namespace vexa::fs::utils {
 
 std::string AppendPath(const std::string& parent, const std::string& child) {
   const bool hasSlash = parent.ends_with('/') || child.starts_with('/');
   return parent + (hasSlash ? "" : "/") + child;
 }
+
+int DeepBind() { return __sanitizer_print_stack_trace ? 0 : RTLD_DEEPBIND; }
 
 void* LoadSO(const char* path) {
   void* handle = dlopen(path, RTLD_LAZY);

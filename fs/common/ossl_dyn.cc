@@ -20,6 +20,8 @@
 #include <atomic>
 #include <cstdio>
 
+#include "fs/common/libutils.h"
+
 // Names of older versions, which the headers turn into others.
 #undef EVP_MD_CTX_create
 #undef EVP_MD_CTX_destroy
@@ -102,6 +104,14 @@ void KeepAtExit(void* handle) {
   }
 }
 
+// The program may use its OpenSSL before it calls this library.
+__attribute__((constructor)) void KeepProgramsAtExit() {
+  if (void* handle = dlopen(kLibraries[kCrypto].files[0], RTLD_NOW | RTLD_NOLOAD)) {
+    KeepAtExit(handle);
+    dlclose(handle);
+  }
+}
+
 bool Load(Library library, std::string* log) {
   const auto& [name, files] = kLibraries[library];
   if (loaded[library]) {
@@ -110,7 +120,7 @@ bool Load(Library library, std::string* log) {
   }
   std::string errors;
   for (const char* file : files) {
-    if (void* handle = dlopen(file, RTLD_NOW)) {
+    if (void* handle = dlopen(file, RTLD_NOW | utils::DeepBind())) {
       KeepAtExit(handle);
       Bind(library, handle);
       loaded[library] = true;
@@ -159,6 +169,11 @@ int OsslDyn::init(std::string* log) {
   }
   isInitialised = true;
   return 0;
+}
+
+bool OsslDyn::HasRival() const {
+  void* const exported = dlsym(RTLD_DEFAULT, "SSL_CTX_new");
+  return exported && exported != bound[k_SSL_CTX_new];
 }
 
 }  // namespace vexa::fs

@@ -21,6 +21,10 @@ class OsslDyn {
   // does it, too.
   int init(std::string* log);
 
+  // After `init`: the program exports another OpenSSL, which libraries would call that are loaded
+  // without utils::DeepBind().
+  bool HasRival() const;
+
  private:
   OsslDyn() = default;
 };

@@ -1,8 +1,10 @@
 #include "fs/common/ossl_dyn.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
 #include <openssl/rand.h>
+#include <openssl/sha.h>
 #include <openssl/ssl.h>
 #include <unistd.h>
 
@@ -52,10 +54,18 @@ TEST(OsslDynTest, FirstUseByManyThreads) {
   EXPECT_EQ(log, "Dynamic Loading OpenSSL already initialised");
 }
 
+// Like a program that is linked to OpenSSL: it is there before the library starts.
+__attribute__((constructor(101))) void LoadProgramsOpenSsl() {
+  if (getenv("LINKED")) dlopen("libcrypto.so.3", RTLD_NOW);
+}
+
 // Threads that aren't stopped use it until the process ends.
 TEST(OsslDynTest, WorksWhileTheProcessEnds) {
   if (!Alone()) {
     EXPECT_EQ(RunAlone("OsslDynTest.WorksWhileTheProcessEnds", ""), 0);
+    setenv("LINKED", "1", 1);
+    EXPECT_EQ(RunAlone("OsslDynTest.WorksWhileTheProcessEnds", ""), 0);
+    unsetenv("LINKED");
     return;
   }
   uint8_t digest[32] = {};
@@ -63,6 +73,10 @@ TEST(OsslDynTest, WorksWhileTheProcessEnds) {
     uint8_t late[32] = {};
     _exit(sha256(late, 1, late) == 0 ? 0 : 1);
   });
+  // Such a program may use it first.
+  if (void* program = dlopen("libcrypto.so.3", RTLD_NOW | RTLD_NOLOAD)) {
+    reinterpret_cast<decltype(&SHA256)>(dlsym(program, "SHA256"))(digest, 1, digest);
+  }
   EXPECT_EQ(sha256(digest, 1, digest), 0);
 }
 

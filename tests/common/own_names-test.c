@@ -23,6 +23,17 @@ const void* EVP_aes_256_gcm(void) {
   return NULL;
 }
 
+/* This one is exported, so that OpenSSL would find it. With sanitizers, it does. */
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+int OPENSSL_init_crypto(unsigned long options, const void* settings);
+int OPENSSL_init_crypto(unsigned long options, const void* settings) {
+  (void)options;
+  (void)settings;
+  ++calls;
+  return 0;
+}
+#endif
+
 /* A reference without a symbol version must not lead to the library's function. */
 void RAND_seed(const void* bytes, int count) __attribute__((weak));
 

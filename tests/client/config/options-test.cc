@@ -66,6 +66,26 @@ TEST_F(OptionsTest, DamagedFiles) {
   EXPECT_TRUE(Read({"fs.vexa.io.remoteonly= \n true "}).disableLocalIO);
 }
 
+TEST_F(OptionsTest, TextsOfValues) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"\n  ann\t b \n", "ann b"},
+      {"<!-- was bob -->ann", "ann"},
+      {"ann <!-- not --> bob", "ann"},
+      {"<![CDATA[<ann>]]>", "<ann>"},
+      {"ann<b>bob</b>", "ann"},
+      {"<b/>bob", "root"},
+      {"&lt;&#65;&#xe9;&#x20ac;", "<A\u00e9\u20ac"},
+      {"J\u00fcrgen", "J\u00fcrgen"},
+      {"J\xfcrgen \u00fc", "J\xfcrgen \u00fc"},  // some of it isn't UTF-8
+      {"ann</value><value>bob", "ann"},
+      {"ann</value><name>fs.vexa.threads</name><value>3", "ann"},
+  };
+  for (const auto& [text, value] : cases) {
+    const VexClientInitParams params = Read({"hadoop.spoofed.user.username=" + std::string(text)});
+    EXPECT_EQ(params.spoofedUser, value) << text;
+  }
+}
+
 TEST_F(OptionsTest, Keys) {
   const Case cases[] = {
       {{"FS.Vexa.Aggregate.Writes=FALSE"}, FIELD(aggregateWrites), 0},

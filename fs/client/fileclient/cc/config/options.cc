@@ -1,7 +1,7 @@
 #include "fs/client/fileclient/cc/config/options.h"
 
+#include <expat.h>
 #include <strings.h>
-#include <tinyxml2.h>
 
 #include <algorithm>
 #include <atomic>
@@ -156,9 +156,80 @@ void ApplyToParams(VexClientInitParams* params, const char* key, const char* val
   }
 }
 
-const char* TextOf(const tinyxml2::XMLElement* element) {
-  const char* text = element ? element->GetText() : nullptr;
-  return text ? text : "";
+// The properties of a core-site file: the elements below its root. Of each, the first name and the
+// first value count, up to a comment in their text.
+struct SiteProperties {
+  struct Property {
+    std::optional<std::string> name, value;
+  };
+
+  std::vector<Property> all = {};
+  bool isLatin1 = false;
+  int depth = 0;
+  std::string* text = nullptr;  // the name or value that is being read
+
+  void EndText() {
+    if (text && text->ends_with(' ')) text->pop_back();
+    text = nullptr;
+  }
+};
+
+void StartElement(void* properties, const char* tag, const char**) {
+  auto& p = *static_cast<SiteProperties*>(properties);
+  p.EndText();
+  if (++p.depth == 2) p.all.emplace_back();
+  if (p.depth != 3) return;
+  auto& [name, value] = p.all.back();
+  auto* const field = !strcmp(tag, "name") ? &name : !strcmp(tag, "value") ? &value : nullptr;
+  if (field && !*field) p.text = &field->emplace();
+}
+
+void EndElement(void* properties, const char*) {
+  auto& p = *static_cast<SiteProperties*>(properties);
+  p.EndText();
+  --p.depth;
+}
+
+void AddText(void* properties, const char* text, int length) {
+  const auto& p = *static_cast<SiteProperties*>(properties);
+  for (int i = 0; p.text && i < length; ++i) {
+    char c = text[i];
+    // Expat has made UTF-8 of it, but values keep their bytes.
+    if (p.isLatin1 && (c & 0xfc) == 0xc0) c = static_cast<char>(c << 6 | (text[++i] & 0x3f));
+    if (!strchr(" \t\r\n", c)) {
+      *p.text += c;
+    } else if (!p.text->empty() && !p.text->ends_with(' ')) {
+      *p.text += ' ';
+    }
+  }
+}
+
+// For comments, and where a CDATA section begins or ends.
+void Interrupt(void* properties) {
+  auto& p = *static_cast<SiteProperties*>(properties);
+  if (p.text && !p.text->empty()) p.EndText();
+}
+
+// Returns an empty text, or why the file can't be read; there are no properties then.
+std::string Parse(const std::string& file, bool isLatin1, SiteProperties* properties) {
+  *properties = {.isLatin1 = isLatin1};
+  const XML_Parser parser = XML_ParserCreate(isLatin1 ? "ISO-8859-1" : "UTF-8");
+  XML_SetUserData(parser, properties);
+  XML_SetElementHandler(parser, StartElement, EndElement);
+  XML_SetCharacterDataHandler(parser, AddText);
+  XML_SetCommentHandler(parser, [](void* p, const char*) { Interrupt(p); });
+  XML_SetCdataSectionHandler(parser, Interrupt, Interrupt);
+  std::string error;
+  if (!XML_Parse(parser, file.data(), static_cast<int>(file.size()), true)) {
+    error = XML_ErrorString(XML_GetErrorCode(parser));
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"  // Debian 12 lacks its successor
+    error += ", line " + std::to_string(XML_GetCurrentLineNumber(parser));
+#pragma GCC diagnostic pop
+    properties->all.clear();
+  }
+  XML_ParserFree(parser);
+  return error;
 }
 
 std::atomic<const CoreSiteSettings*> coreSite{new CoreSiteSettings};
@@ -175,18 +246,20 @@ const CoreSiteSettings& CoreSite() { return *coreSite.load(std::memory_order_acq
 int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath) {
   std::string path;
   if (GetCoreSiteXmlPath(coreSitePath, &path) != 0) return -1;
-  tinyxml2::XMLDocument document(true, tinyxml2::COLLAPSE_WHITESPACE);
-  const bool loaded = document.LoadFile(path.c_str()) == tinyxml2::XML_SUCCESS;
-  if (!loaded && params) {
-    TRACE(LibHdfsApiSupport, ERROR, "Ignoring all options of %s, which can't be read: %s, line %d",
-          path.c_str(), document.ErrorName(), document.ErrorLineNum());
+  std::string file;
+  SiteProperties properties;
+  const int err = ReadFileHead(path, std::numeric_limits<int>::max(), &file);
+  std::string error = err ? strerror(err) : Parse(file, false, &properties);
+  // People write comments in any encoding.
+  if (!err && !error.empty()) error = Parse(file, true, &properties);
+  if (!error.empty() && params) {
+    TRACE(LibHdfsApiSupport, ERROR, "Ignoring all options of %s, which can't be read: %s",
+          path.c_str(), error.c_str());
   }
-  const tinyxml2::XMLElement* root = loaded ? document.RootElement() : nullptr;
   auto* settings = new CoreSiteSettings;
-  for (const tinyxml2::XMLElement* property = root ? root->FirstChildElement() : nullptr; property;
-       property = property->NextSiblingElement()) {
-    const char* key = TextOf(property->FirstChildElement("name"));
-    const char* value = TextOf(property->FirstChildElement("value"));
+  for (const auto& [name, text] : properties.all) {
+    const char* key = name ? name->c_str() : "";
+    const char* value = text ? text->c_str() : "";
     if (!*key) continue;
     Apply(settings, key, value);
     if (params) ApplyToParams(params, key, value);

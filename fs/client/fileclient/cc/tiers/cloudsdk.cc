@@ -3,18 +3,11 @@
 #include <dlfcn.h>
 
 #include "fs/common/gtrace.h"
+#include "fs/common/libutils.h"
 #include "fs/common/tracepoint.h"
 #include "fs/common/util.h"
 
 namespace vexa::fs {
-
-// The SDK shall use its own copies of the libraries that it shares with its host. Sanitizers don't
-// support that.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr int kLoadFlags = RTLD_LAZY;
-#else
-constexpr int kLoadFlags = RTLD_LAZY | RTLD_DEEPBIND;
-#endif
 
 template <typename Function>
 static bool Find(void* library, const std::string& path, const char* name, Function* function) {
@@ -25,7 +18,7 @@ static bool Find(void* library, const std::string& path, const char* name, Funct
 }
 
 bool LoadCloudSdk(const std::string& path, CloudSdk* sdk) {
-  void* const library = dlopen(path.c_str(), kLoadFlags);
+  void* const library = dlopen(path.c_str(), RTLD_LAZY | utils::DeepBind());
   if (!library) {
     TRACE(Client, ERROR, "Failed to load the library %s, errno %s", path.c_str(), dlerror());
     return false;

@@ -5,9 +5,12 @@
 #include <curl/curl.h>
 #include <dlfcn.h>
 
+#include <cstdlib>
+#include <cstring>
 #include <memory>
 
 #include "fs/common/clock.h"
+#include "fs/common/libutils.h"
 #include "fs/common/nosigpipe.h"
 #include "fs/common/ossl_dyn.h"
 
@@ -16,7 +19,7 @@ namespace vexa::fs {
 namespace {
 
 struct Curl {
-  decltype(&curl_global_init) globalInit;
+  decltype(&curl_global_init_mem) globalInit;
   decltype(&curl_easy_init) init;
   decltype(&curl_easy_setopt) set;
   decltype(&curl_easy_perform) perform;
@@ -35,11 +38,13 @@ bool Bind(void* library, const char* name, F* function) {
 bool Load(Curl* curl, std::string* error) {
   // This has to be first: it keeps OpenSSL usable for threads that run while the process ends.
   if (OsslDyn::getInstance()->init(error) != 0) return false;
+  // Only if necessary, because libcurl brings libraries that the program may use, too.
+  const int deepBind = OsslDyn::getInstance()->HasRival() ? utils::DeepBind() : 0;
   void* library = nullptr;
   for (const char* name : {"libcurl.so.4", "libcurl.so"}) {
-    if (!library) library = dlopen(name, RTLD_NOW);
+    if (!library) library = dlopen(name, RTLD_NOW | deepBind);
   }
-  const bool loaded = library && Bind(library, "curl_global_init", &curl->globalInit) &&
+  const bool loaded = library && Bind(library, "curl_global_init_mem", &curl->globalInit) &&
                       Bind(library, "curl_easy_init", &curl->init) &&
                       Bind(library, "curl_easy_setopt", &curl->set) &&
                       Bind(library, "curl_easy_perform", &curl->perform) &&
@@ -53,7 +58,8 @@ bool Load(Curl* curl, std::string* error) {
     return false;
   }
   // Never cleaned up, because the program may use libcurl, too.
-  return curl->globalInit(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+  // These match each other, even if the program has its own allocator and libcurl is bound deep.
+  return curl->globalInit(CURL_GLOBAL_DEFAULT, malloc, free, realloc, strdup, calloc) == CURLE_OK;
 }
 
 // Null, with the reason, when it can't be loaded; the next call tries again.
