@@ -15,6 +15,7 @@
 #include <climits>
 #include <cstdint>
 #include <functional>
+#include <map>
 
 #include "fs/common/mutex.h"
 #include "fs/common/workarea.h"
@@ -26,7 +27,7 @@ namespace vexa::fs {
 class Workers {
  public:
   struct Options {
-    const char* name;     // of its threads, before their number
+    const char* name;      // of its threads, before their number
     int atOnce = INT_MAX;  // up to this many, a new thread starts at once
     int kept = 0;          // this many stay, for a process that may start no further ones
   };
@@ -52,8 +53,9 @@ class Workers {
   };
 
   void Append(GlobalDispatchWA* step) VEXA_REQUIRES(mtx_);
-  // Finds threads for what is queued. Returns an idle one that the caller has to wake, or null. Only
-  // one is being woken at a time, and that one wakes the next: it takes longer than queueing a step.
+  // Finds threads for what is queued. Returns an idle one that the caller has to wake, or null.
+  // Only one is being woken at a time, and that one wakes the next: it takes longer than queueing a
+  // step.
   Idle* NextToWake() VEXA_REQUIRES(mtx_);
   // False after a long time without one.
   bool AwaitStep() VEXA_REQUIRES(mtx_);
@@ -87,7 +89,7 @@ class Workers {
   int balance_ VEXA_GUARDED_BY(mtx_) = 0;  // the sum of all threads' `side`
 
   // The watcher is a thread that exists while there are timers or workers.
-  StepList timers_ VEXA_GUARDED_BY(mtx_);
+  std::map<int64_t, StepList> timers_ VEXA_GUARDED_BY(mtx_);  // by due time
   CondVar watch_;
   bool watching_ VEXA_GUARDED_BY(mtx_) = false;
   int64_t watchUntil_ VEXA_GUARDED_BY(mtx_) = 0;

@@ -1,6 +1,7 @@
 #include "fs/common/workerpool.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/sparememory.h"
+#include "fs/common/thread.h"
 
 namespace vexa::fs {
 namespace {
@@ -104,6 +106,25 @@ TEST(WorkerPool, EveryJobRunsOnce) {
   for (std::thread& t : submitters) t.join();
   WaitFor([&] { return ran == kSubmitters * kJobs; });
   EXPECT_LE(WorkerPool::Threads(), 64 + 16);
+}
+
+TEST(Threads, GetSignalsOfGarbageCollectors) {
+  const int signals[] = {SIGPWR, SIGXCPU, SIGRTMIN, SIGRTMAX, SIGTERM};
+  for (const bool isHandled : {false, true}) {
+    for (const int sig : signals) signal(sig, isHandled ? [](int) {} : SIG_DFL);
+    sigset_t blocked;
+    std::latch isKnown(1);
+    const auto tell = [&] {
+      pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+      isKnown.count_down();
+    };
+    ASSERT_EQ(StartThread("test", tell), 0);
+    isKnown.wait();
+    for (const int sig : signals) {
+      EXPECT_EQ(sigismember(&blocked, sig), !isHandled || sig == SIGTERM) << sig;
+    }
+  }
+  for (const int sig : signals) signal(sig, SIG_DFL);
 }
 
 // True for any length of the queue, even if the watcher often wakes for timers or the machine is

@@ -1,5 +1,6 @@
 /* Every call of the C file API, with good and bad arguments, as a C program makes them. */
 #define _GNU_SOURCE
+#include <dlfcn.h>
 #include <errno.h>
 #include <fuse_files.h>
 #include <fuse_mount.h>
@@ -17,7 +18,7 @@ static int failures;
 static hdfsFS fs;
 static char longPath[5000]; /* "/aaa..." */
 
-#define EXPECT(condition)                                                         \
+#define CHECK(condition)                                                          \
   do {                                                                            \
     errno = 0;                                                                    \
     if (!(condition)) {                                                           \
@@ -27,9 +28,11 @@ static char longPath[5000]; /* "/aaa..." */
     }                                                                             \
   } while (0)
 
+/* Programs in other languages take a call for a failure, too, if it sets errno. */
+#define EXPECT(condition) CHECK((condition) && errno == 0)
 /* The call gives -1 or NULL, and leaves this error. */
-#define EXPECT_ERROR(error, call) EXPECT((long long)(call) == -1 && errno == (error))
-#define EXPECT_NULL(error, call) EXPECT((call) == NULL && errno == (error))
+#define EXPECT_ERROR(error, call) CHECK((long long)(call) == -1 && errno == (error))
+#define EXPECT_NULL(error, call) CHECK((call) == NULL && errno == (error))
 
 /* ---- Helpers, of good calls only */
 
@@ -79,10 +82,24 @@ static void ClosedStreams(void) {
   EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
 }
 
-static void Connecting(void) {
-  fs = hdfsConnect("default", 0);
-  EXPECT(fs != NULL);
+/* The dynamic linker holds a lock meanwhile, which the library's new threads mustn't need. */
+static void LoadingAPlugin(void) {
+  fflush(stdout);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    char path[PATH_MAX] = "";
+    if (readlink("/proc/self/exe", path, sizeof path - 40) < 0) _exit(1);
+    strcpy(strrchr(path, '/'), "/connecting-plugin.so");
+    void* const plugin = dlopen(path, RTLD_NOW);
+    const int* const found = plugin ? dlsym(plugin, "connectingPluginFoundRoot") : NULL;
+    _exit(!found || !*found);
+  }
+  int status = -1;
+  EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
 }
+
+static void Connecting(void) { EXPECT((fs = hdfsConnect("default", 0)) != NULL); }
 
 static void Connections(void) {
   EXPECT_NULL(EINVAL, hdfsConnect(NULL, 0));
@@ -177,7 +194,7 @@ static void Settings(void) {
   EXPECT_ERROR(EINVAL, hdfsSetThreads(0));
   const int before = hdfsSetThreads(5);
   EXPECT(before >= 0 && hdfsSetThreads(before ? before : 16) == 5);
-  EXPECT(hdfsSetTicketAndKeyFile("/nowhere") > 0);
+  CHECK(hdfsSetTicketAndKeyFile("/nowhere") > 0);
   EXPECT(hdfsSetTicketAndKeyFile(NULL) == EINVAL);
 }
 
@@ -194,7 +211,7 @@ static void Opening(void) {
   EXPECT_NULL(ENOENT, hdfsOpenFile(fs, "/none", O_RDONLY, 0, 0, 0));
   EXPECT_NULL(ENOENT, hdfsOpenFile(fs, "/none/at/all", O_RDONLY, 0, 0, 0));
   EXPECT_NULL(EINVAL, hdfsOpenFile(fs, "/", O_RDONLY, 0, 0, 0));
-  EXPECT(hdfsExists2(fs, "/f") == -1);
+  EXPECT_ERROR(ENOENT, hdfsExists2(fs, "/f"));
 
   /* Missing directories are made; an existing file is emptied, unless it is opened to append. */
   Make("/open/deep/f", "first text");
@@ -386,8 +403,8 @@ static void Directories(void) {
   hdfsFreeFileInfo(list, count);
   list = hdfsListDirectory(fs, "/dir/sub", &count);
   EXPECT(list != NULL && count == 0);
-  EXPECT((hdfsFreeFileInfo(list, count), errno == EINVAL));
-  EXPECT((hdfsFreeFileInfo(NULL, 1), errno == EINVAL));
+  CHECK((hdfsFreeFileInfo(list, count), errno == EINVAL));
+  CHECK((hdfsFreeFileInfo(NULL, 1), errno == EINVAL));
   EXPECT_NULL(ENOENT, hdfsListDirectory(fs, "/none", &count));
   EXPECT_NULL(EINVAL, hdfsListDirectory(fs, "", &count));
   EXPECT_NULL(EINVAL, hdfsListDirectory(fs, "/dir", NULL));
@@ -530,7 +547,7 @@ static void AccessControl(void) {
   EXPECT(found.writeAce == buffer && strcmp(buffer, "(u:77777 | g:88888)") == 0 && !found.readAce);
   EXPECT(hdfsDeleteAces(fs, "/aces") == 0);
   EXPECT_ERROR(ENODATA, hdfsDeleteAces(fs, "/aces"));
-  EXPECT(hdfsSetAces(fs, "/none", &aces, 1, 0) == ENOENT && errno == ENOENT);
+  CHECK(hdfsSetAces(fs, "/none", &aces, 1, 0) == ENOENT && errno == ENOENT);
 }
 
 /* ---- The cluster */
@@ -544,7 +561,7 @@ static void Places(void) {
   EXPECT_NULL(EINVAL, hdfsGetHosts(fs, "/places/f", -1, 1));
   EXPECT_NULL(EINVAL, hdfsGetHosts(fs, "/places/f", 0, -1));
   EXPECT_NULL(ENOENT, hdfsGetHosts(fs, "/none", 0, 1));
-  EXPECT((hdfsFreeHosts(NULL), errno == EINVAL));
+  CHECK((hdfsFreeHosts(NULL), errno == EINVAL));
 
   EXPECT(hdfsGetDefaultBlockSize(fs) == 268435456);
   EXPECT_ERROR(EINVAL, hdfsGetDefaultBlockSize(NULL));
@@ -582,7 +599,7 @@ static void Zuve(void) {
   EXPECT(updateZuveInfo(fs) == 0 && zuveInfoFileModTime(fs) >= 0);
   EXPECT_ERROR(EBADF, updateZuveInfo(NULL));
   EXPECT_ERROR(EBADF, zuveInfoFileModTime(NULL));
-  EXPECT((markAsHostStats(NULL), errno == EBADF));
+  CHECK((markAsHostStats(NULL), errno == EBADF));
   EXPECT((markAsHostStats(fs), errno == 0));
 }
 
@@ -605,6 +622,7 @@ int main(void) {
     const char* name;
     void (*run)(void);
   } cases[] = {{"ClosedStreams", ClosedStreams},
+               {"LoadingAPlugin", LoadingAPlugin},
                {"Connecting", Connecting},
                {"Settings", Settings},
                {"Connections", Connections},
@@ -632,7 +650,7 @@ int main(void) {
   memset(longPath, 'a', sizeof longPath - 1);
   longPath[0] = '/';
   int failed = 0;
-  for (size_t i = 0; i < count && (fs || i < 2); ++i) {
+  for (size_t i = 0; i < count && (fs || i < 3); ++i) {
     const int before = failures;
     cases[i].run();
     printf("%s %s\n", failures == before ? "ok    " : "FAILED", cases[i].name);
