@@ -12,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/common/cluster_options.h"
+#include "fs/common/gtrace.h"
 #include "tests/support/tempdir.h"
 
 static bool dnsIsAway = false;
@@ -148,6 +149,34 @@ TEST_F(ClustersTest, CoreSiteNamesTheDefault) {
     EXPECT_EQ(Name(clusters.GetDefaultClusterEntry()), c.name);
     EXPECT_EQ(Name(clusters.LookupCluster("c1")), "c1");
   }
+}
+
+// Otherwise, a connect that fails only complains of a missing ticket.
+TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  const struct {
+    const char* line;
+    bool isNamed;
+  } cases[] = {
+      {"a secure=false 10.0.0.1", false},
+      {"a 10.0.0.1:7222\r", false},
+      {"a far", false},
+      {"a\t10.0.0.1", true},
+      {"a\tx 10.0.0.1", true},
+      {"a nowhere", true},
+      {"a 10.0.0.1 secure=false\r", true},
+  };
+  for (const auto& c : cases) {
+    WriteList(c.line);
+    dnsIsAway = !c.isNamed;
+    trace.Reset();
+    FCClusterConfParser(nullptr, false, nullptr);
+    std::string text(1 << 16, '\0');
+    text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+    EXPECT_EQ(text.find("No usable cluster") != text.npos, c.isNamed) << c.line;
+  }
+  dnsIsAway = false;
 }
 
 // Without its host names, the first cluster is still the default.

@@ -154,7 +154,15 @@ ClusterConfEntry* FCClusterConfParser::Add(ClusterConfEntry&& entry) {
 
 ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line) {
   ClusterConfEntry entry;
-  if (ParseClusterLine(line, kMaxHosts, true, &entry)) return Add(std::move(entry));
+  const bool isUsable = ParseClusterLine(line, kMaxHosts, true, &entry);
+  // A tab becomes part of a name.
+  if (!(isUsable || entry.tryLater) || entry.name.find('\t') != std::string::npos) {
+    TRACE(LibHdfsFCClusterConf, ERROR,
+          "No usable cluster in this line of the list (only blanks separate words, and hosts need "
+          "addresses): %s",
+          std::string(line).c_str());
+  }
+  if (isUsable) return Add(std::move(entry));
   if (entry.tryLater) SetDefault(entry.name);
   return nullptr;
 }
