@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 #include <vector>
@@ -38,12 +39,14 @@ constexpr int kTriesInVain = 7;
 constexpr int kSilentLooks = 5;
 
 // How often the system has sent again since the peer's host acknowledged anything. That of a frozen
-// peer acknowledges, even when its buffers are full.
+// peer acknowledges, even when its buffers are full. What can't be sent at all, such as from an
+// address that this host has lost, counts as probes.
 int TriesInVain(int sock) {
   tcp_info info = {};
   socklen_t len = sizeof(info);
   if (getsockopt(sock, IPPROTO_TCP, TCP_INFO, &info, &len) != 0) return 0;
-  return info.tcpi_state == TCP_ESTABLISHED ? info.tcpi_retransmits : 0;
+  if (info.tcpi_state != TCP_ESTABLISHED) return 0;
+  return std::max(info.tcpi_retransmits, info.tcpi_probes);
 }
 
 }  // namespace

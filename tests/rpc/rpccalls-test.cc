@@ -294,6 +294,13 @@ TEST(RpcCalls, SilentPeerTimesOut) {
   Serve(socket, next);
 }
 
+// Until the system has tried to send to this port again so often.
+void AwaitSevenTries(uint16_t port) {
+  const std::string tried =
+      "ss -Hnti dport = :" + std::to_string(port) + " | grep -Eq 'backoff:([7-9]|1.)'";
+  while (system(tried.c_str()) != 0) usleep(10'000);
+}
+
 // Something between the hosts has forgotten the connection, and drops its packets.
 TEST(RpcCalls, ForgottenConnectionIsReplacedAndOneToAFrozenPeerStays) {
   if (!hasNetwork) GTEST_SKIP() << "no right to make a network";
@@ -314,9 +321,7 @@ TEST(RpcCalls, ForgottenConnectionIsReplacedAndOneToAFrozenPeerStays) {
   const sock_fprog program = {1, &drop};
   ASSERT_EQ(0, setsockopt(socket.fd(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)));
   Call lost(binding, "", kDay);
-  const std::string sentAgain =
-      "ss -Hnti dport = :" + std::to_string(peer.port()) + " | grep -Eq 'backoff:([7-9]|1.)'";
-  while (system(sentAgain.c_str()) != 0) usleep(10'000);
+  AwaitSevenTries(peer.port());
   for (int i = 0; i < 15; ++i) {
     time.Advance(1000);
     usleep(10'000);
@@ -341,6 +346,33 @@ TEST(RpcCalls, ForgottenConnectionIsReplacedAndOneToAFrozenPeerStays) {
 
   EXPECT_EQ(-1, large.err);
   Serve(full, large);
+}
+
+// This host has lost the address from which the connection goes out.
+TEST(RpcCalls, ConnectionFromALostAddressIsReplaced) {
+  if (!hasNetwork) GTEST_SKIP() << "no right to make a network";
+  // Where the system allows it, seven tries take 6 s instead of 26.
+  if (system("echo 1000 2>/dev/null > /proc/sys/net/ipv4/tcp_rto_max_ms") != 0) perror("sysctl");
+  ASSERT_EQ(0, system("ip addr add 10.9.9.9 dev lo &&"
+                      "ip route change local 127.0.0.1 dev lo table local src 10.9.9.9"));
+  clk::TestTime time;
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port());
+  Call first(binding);
+  Socket socket = peer.Accept();
+  Serve(socket, first);
+  ASSERT_EQ(0, system("ip addr del 10.9.9.9/32 dev lo &&"
+                      "ip route change local 127.0.0.1 dev lo table local src 127.0.0.1"));
+  Call lost(binding, "", 86'400'000);
+  AwaitSevenTries(peer.port());
+  while (lost.err == -1) {
+    time.Advance(1000);
+    usleep(10'000);
+  }
+  EXPECT_EQ(ETIMEDOUT, lost.err);
+  Call next(binding);
+  Socket again = peer.Accept();
+  Serve(again, next);
 }
 
 TEST(RpcCalls, HalfWrittenOneTakesTheConnectionAlong) {

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
+#include "fs/common/clock.h"
 
 namespace vexa::fs {
 namespace {
@@ -109,6 +110,28 @@ TEST(Startup, TimesNeverRepeat) {
   std::set<uint64_t> all;
   for (const auto& s : seen) all.insert(s.begin(), s.end());
   EXPECT_EQ(all.size(), 4000u);
+}
+
+TEST(Startup, TimesFollowAClockThatIsSetBack) {
+  const auto now = [] {
+    uint32_t sec, husec;
+    GetTime(&sec, &husec);
+    return int64_t{sec} * 10000 + husec;
+  };
+  clk::TestTime time;
+  const int64_t start = now();
+  time.Advance(-900);
+  EXPECT_GT(now(), start);
+  // Many at once take the times ahead of the clock, which isn't a step back.
+  int64_t last = now();
+  for (int i = 0; i < 100'000; ++i) {
+    const int64_t next = now();
+    ASSERT_GT(next, last);
+    last = next;
+  }
+  time.Advance(-3'600'000);
+  EXPECT_LT(now(), start - 3590 * 10000);
+  time.Advance(3'600'900);
 }
 
 }  // namespace

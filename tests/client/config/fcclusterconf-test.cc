@@ -12,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/common/cluster_options.h"
+#include "fs/common/gtrace.h"
 #include "tests/support/tempdir.h"
 
 static bool dnsIsAway = false;
@@ -127,11 +128,55 @@ TEST_F(ClustersTest, AddsWhatCallersName) {
 
 TEST_F(ClustersTest, CoreSiteNamesTheDefault) {
   EXPECT_EQ(FCClusterConfParser(nullptr, true, nullptr).GetDefaultClusterName(), nullptr);
-  std::ofstream(home_ + "/site.xml") << "<a><b><name>fs.default.name</name>"
-                                        "<value>vexafs://10.0.7.1/</value></b></a>";
-  FCClusterConfParser clusters(nullptr, true, "/site.xml");
-  EXPECT_STREQ(clusters.GetDefaultClusterName(), "10.0.7.1:7222");
-  EXPECT_EQ(Name(clusters.LookupCluster("c1")), "c1");
+  WriteList(
+      "c1 10.0.0.1\nc2 h2,10.0.1.1:7223 10.0.0.99\nc3 10.0.1.1:7223\n10.0.2.1:7222 10.0.2.2\n");
+  const struct {
+    const char *server, *name;
+  } cases[] = {
+      {"", "c1"},
+      {"10.0.1.1:7223", "c2"},
+      {"h2:7223", "c2"},
+      {"far", "c2"},  // listed by its address
+      {"10.0.2.1", "10.0.2.1:7222"},
+      {"10.0.1.1", "10.0.1.1:7222"},  // another port
+      {"c2", "c1"},                   // isn't a host
+  };
+  for (const auto& c : cases) {
+    std::ofstream(home_ + "/site.xml")
+        << "<a><b><name>fs.default.name</name><value>vexafs://" << c.server << "/</value></b></a>";
+    FCClusterConfParser clusters(nullptr, true, "/site.xml");
+    EXPECT_STREQ(clusters.GetDefaultClusterName(), c.name) << c.server;
+    EXPECT_EQ(Name(clusters.GetDefaultClusterEntry()), c.name);
+    EXPECT_EQ(Name(clusters.LookupCluster("c1")), "c1");
+  }
+}
+
+// Otherwise, a connect that fails only complains of a missing ticket.
+TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  const struct {
+    const char* line;
+    bool isNamed;
+  } cases[] = {
+      {"a secure=false 10.0.0.1", false},
+      {"a 10.0.0.1:7222\r", false},
+      {"a far", false},
+      {"a\t10.0.0.1", true},
+      {"a\tx 10.0.0.1", true},
+      {"a nowhere", true},
+      {"a 10.0.0.1 secure=false\r", true},
+  };
+  for (const auto& c : cases) {
+    WriteList(c.line);
+    dnsIsAway = !c.isNamed;
+    trace.Reset();
+    FCClusterConfParser(nullptr, false, nullptr);
+    std::string text(1 << 16, '\0');
+    text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+    EXPECT_EQ(text.find("No usable cluster") != text.npos, c.isNamed) << c.line;
+  }
+  dnsIsAway = false;
 }
 
 // Without its host names, the first cluster is still the default.
@@ -140,6 +185,8 @@ TEST_F(ClustersTest, DefaultIsTheSameWhileDnsIsAway) {
     const char *uri, *list, *name, *hosts;
   } cases[] = {
       {"vexafs://far:7223/", "beta 10.0.0.1\n", "far:7223", "10.0.0.99:7223"},
+      {"vexafs://far:7223/", "beta 10.0.0.1\nalpha far:7223\n", "alpha", "10.0.0.99:7223"},
+      {"vexafs://far/", "beta 10.0.0.1\nalpha far\n", "alpha", "10.0.0.99:7222"},
       {"vexafs:///", "alpha far\nbeta 10.0.0.1\n", "alpha", "10.0.0.99:7222"},
       {"vexafs:///", "alpha far 10.0.0.2\nbeta 10.0.0.1\n", "alpha", "10.0.0.2:7222"},
       {"vexafs:///", "empty\nbad far colour=red\nbeta 10.0.0.1\n", "beta", "10.0.0.1:7222"},

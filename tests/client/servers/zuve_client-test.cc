@@ -400,6 +400,23 @@ TEST_F(ZuveClientTest, FindsNewNodesInClusterList) {
   }
 }
 
+// The list was changed before the new nodes answer.
+TEST_F(ZuveClientTest, TriesNewNodesAgain) {
+  mode_.Set(true);
+  const std::unique_ptr<ZuveClient> client = Client(1);
+  world->cluster.Inject(Away("zuve0"));
+  for (const char* const name : {"zuve1", "zuve2"}) {
+    test::Fault late = Away(name);
+    late.times = 2;
+    world->cluster.Inject(late);
+  }
+  const int64_t start = test::SkippedMs();
+  const zuve::ClusterInfoRequest request;
+  zuve::ClusterInfoResponse reply;
+  EXPECT_EQ(client->Call(zuve::GetZkConnectStringProc, request, &reply), 0);
+  EXPECT_LT(test::SkippedMs() - start, 60'000);
+}
+
 // Whatever happens to the list meanwhile, a hard mount gets its answer.
 TEST_F(ZuveClientTest, ListChangesUnderTraffic) {
   mode_.Set(true);

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "fs/client/fileclient/cc/config/conf_paths.h"
 #include "fs/client/fileclient/cc/config/options.h"
@@ -53,6 +54,14 @@ std::string ServerText(const std::string& host, int port) {
   return NameByServer(isIpv6 ? "[" + host + "]" : host, port);
 }
 
+// Whether a line of the list has this server, by the same name. Looks nothing up.
+bool HasServer(const std::string& line, const std::string& host, int port) {
+  const auto has = [&](const std::string& s) {
+    return (line + " ").find(" " + s + " ") != line.npos;
+  };
+  return has(NameByServer(host, port)) || (port == kZuvePort && has(host));
+}
+
 }  // namespace
 
 FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool parseConfOptions,
@@ -62,12 +71,15 @@ FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool parse
   if (parseConfOptions) {
     if (ReadCoreSite(nullptr, coreSitePath) != 0) return;
     defaultUri_ = CoreSite().defaultName;
-    ParseURI(defaultUri_.c_str());
   }
   std::vector<std::string> lines;
-  if (ReadLines(&lines) != 0) return;
+  const int err = ReadLines(&lines);
   for (const std::string& line : lines) ParseAndAddCluster(line);
-  AddCluster("127.0.0.1", kZuvePort);
+  // The URI's cluster comes before the first of the list.
+  const std::string first = std::exchange(defaultName_, {});
+  ParseURI(defaultUri_.c_str());
+  if (!first.empty()) SetDefault(first);
+  if (!err) AddCluster("127.0.0.1", kZuvePort);
 }
 
 ClusterConfEntry* FCClusterConfParser::Find(const Match& match) {
@@ -85,7 +97,6 @@ const char* FCClusterConfParser::GetDefaultClusterName() {
 
 ClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
   if (ClusterConfEntry* entry = LookupCluster(GetDefaultClusterName())) return entry;
-  ParseURI(defaultUri_.c_str());
   std::vector<std::string> lines;
   ReadLines(&lines);
   // Only this cluster's hosts: while DNS is away, each look-up can take many seconds.
@@ -94,6 +105,7 @@ ClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
     if (LookupCluster(name)) break;
     if (!name || SameCluster(ClusterNameOf(line), name)) ParseAndAddCluster(line);
   }
+  ParseURI(defaultUri_.c_str());
   return LookupCluster(GetDefaultClusterName());
 }
 
@@ -142,7 +154,15 @@ ClusterConfEntry* FCClusterConfParser::Add(ClusterConfEntry&& entry) {
 
 ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line) {
   ClusterConfEntry entry;
-  if (ParseClusterLine(line, kMaxHosts, true, &entry)) return Add(std::move(entry));
+  const bool isUsable = ParseClusterLine(line, kMaxHosts, true, &entry);
+  // A tab becomes part of a name.
+  if (!(isUsable || entry.tryLater) || entry.name.find('\t') != std::string::npos) {
+    TRACE(LibHdfsFCClusterConf, ERROR,
+          "No usable cluster in this line of the list (only blanks separate words, and hosts need "
+          "addresses): %s",
+          std::string(line).c_str());
+  }
+  if (isUsable) return Add(std::move(entry));
   if (entry.tryLater) SetDefault(entry.name);
   return nullptr;
 }
@@ -215,9 +235,25 @@ int FCClusterConfParser::ParseURI(const char* uri) {
   std::string host;
   uint16_t port;
   if (const int err = ServerOfUri(uri, &host, &port)) return err;
+  if (host.empty()) return 0;
+  // Only its name in the list tells whether a cluster needs a ticket, and which.
   const std::string name = NameByServer(host, port);
-  if (host.empty() || LookupCluster(name.c_str())) return 0;
-  ParseAndAddCluster(name + " " + ServerText(host, port));
+  const ClusterConfEntry* known = LookupCluster(name.c_str());
+  if (!known) known = LookupCluster(host.c_str(), port);
+  ZUVEHost server(known ? "" : ServerText(host, port));
+  if (!server.ips.empty()) known = LookupCluster(server.ips[0].toString().c_str(), port);
+  if (known) {
+    SetDefault(known->name);
+  } else if (!server.ips.empty()) {
+    SetClusterConfParsingDone();
+    Add({.name = name, .hosts = {std::move(server)}});
+  } else if (server.tryLater) {
+    std::vector<std::string> lines;
+    ReadLines(&lines);
+    const auto line = std::find_if(lines.begin(), lines.end(),
+                                   [&](const std::string& l) { return HasServer(l, host, port); });
+    SetDefault(line == lines.end() ? name : std::string(ClusterNameOf(*line)));
+  }
   return 0;
 }
 
@@ -252,9 +288,10 @@ int FCClusterConfParser::ReadLines(std::vector<std::string>* lines) {
 }
 
 int FCClusterConfParser::RefreshClusters() {
-  ParseURI(defaultUri_.c_str());
   std::vector<std::string> names;
-  return GetClusters(SIZE_MAX, &names);
+  const int err = GetClusters(SIZE_MAX, &names);
+  ParseURI(defaultUri_.c_str());
+  return err;
 }
 
 int FCClusterConfParser::GetClusters(size_t max, std::vector<std::string>* names) {

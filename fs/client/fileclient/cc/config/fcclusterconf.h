@@ -51,8 +51,8 @@ class FCClusterConfParser {
   ClusterConfEntry* AddCluster(const char* host, int port, bool isProvisional = false);
   ClusterConfEntry* LookupVexaDBCluster(const char* hosts);
   ClusterConfEntry* AddVexaDBCluster(const char* hosts);
-  // Adds the cluster of a file system's URI, if that names a host and it is new. EINVAL for other
-  // URIs.
+  // Adds the cluster of a file system's URI, if that names a host that no known cluster has. EINVAL
+  // for other URIs.
   int ParseURI(const char* uri);
 
   // Adds the clusters in the DNS text records of that name, which look like lines of the list. -1

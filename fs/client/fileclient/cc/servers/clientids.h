@@ -10,7 +10,7 @@ extern uint64_t ReadaheadClientId;  // identifies this process to servers that r
 extern uint64_t ScanaheadClientId;  // the same for scans of tables
 
 // Whole seconds, and the rest in hundreds of microseconds, as in requests. Never the same twice in
-// a process.
+// a process, unless the clock was set back by more than a second.
 void GetTime(uint32_t* sec, uint32_t* husec);
 
 }  // namespace vexa::fs

@@ -30,6 +30,10 @@ namespace {
 
 constexpr int64_t kInvalidMs = 120'000;
 constexpr int64_t kZuveRereadPeriodMs = 600'000;
+// While no node works: the list may name new ones that don't answer yet.
+constexpr int64_t kNewZuvesPeriodMs = 10'000;
+// For them. Those who wait here would notice late that a known node works again.
+constexpr uint64_t kNewZuveTimeoutMs = 10'000;
 constexpr int64_t kZuveInfoFreshMs = 30'000;
 constexpr int64_t kNoZuvePauseMs = 5'000;
 // Short, because it is only a hint for later processes.
@@ -118,7 +122,7 @@ bool ZuveClient::ClusterListIsDue() {
 }
 
 // Adds new nodes from the cluster list if that has changed; with `force`, also if it wasn't read
-// for ten minutes. True when there were new ones.
+// for ten seconds. True when there were new ones.
 bool ZuveClient::RereadZuveInfo(bool force) {
   const std::string clusterList = ClusterConfFileInUse();
   const int64_t mtime = MtimeNs(clusterList);
@@ -129,7 +133,8 @@ bool ZuveClient::RereadZuveInfo(bool force) {
     zuveConfLastCheckedMs_ = now;
     const bool changed = mtime != zuveConfFileLastMtimeNs_;
     zuveConfFileLastMtimeNs_ = mtime;
-    if (!changed && !(force && now - zuveConfLastReReadMs_ > kZuveRereadPeriodMs)) return false;
+    const bool isDue = force && mtime >= 0 && now - zuveConfLastReReadMs_ > kNewZuvesPeriodMs;
+    if (!changed && !isDue) return false;
     rereadingZuveInfo_ = true;
   }
   const bool added = TakeNewZuves(clusterList);
@@ -166,7 +171,8 @@ bool ZuveClient::TakeNewZuves(const std::string& clusterList) {
     const int err = RpcThr::SendRequest(zuve.binding, {.program = ZuveProgramId,
                                                        .procedure = zuve::ContainerRootLookupProc,
                                                        .request = {.msg = &request},
-                                                       .reply = &reply});
+                                                       .reply = &reply,
+                                                       .timeoutMs = kNewZuveTimeoutMs});
     if (err) {
       TRACE(Cidcache, ERROR, "Failed to reach new ZUVE %s, error %s(%d)",
             zuve.binding->GetPeerSockAddr().c_str(), STRERROR(err), err);
