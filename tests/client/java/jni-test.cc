@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <random>
 #include <thread>
 
 #include "baseutils/src/cc/jnisecurity.h"
@@ -74,6 +75,45 @@ TEST_F(JniTest, FindsAllMembers) {
   EXPECT_TRUE(GatewaySourceFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(VexaSecurityPolicyFieldsInfo::GetInfo(env_));
   EXPECT_TRUE(VexaDataMask::GetInfo(env_));
+}
+
+// Names from old archives, from C programs and from Java: each is one text in Java, and leads back
+// to the same bytes.
+TEST_F(JniTest, TextsOfAnyBytes) {
+  const auto inJava = [&](const std::string& bytes) {
+    const jstring text = ToJava(env_, bytes.c_str());
+    EXPECT_EQ(Text(text), bytes);
+    std::u16string chars(static_cast<size_t>(env_->GetStringLength(text)), 0);
+    env_->GetStringRegion(text, 0, static_cast<jsize>(chars.size()),
+                          reinterpret_cast<jchar*>(chars.data()));
+    env_->DeleteLocalRef(text);
+    return chars;
+  };
+  using namespace std::literals;
+  const std::pair<std::string, std::u16string> kTexts[] = {
+      {"plain", u"plain"},
+      {"caf\xC3\xA9 \xEA\xB0\x80", u"caf\u00E9 \uAC00"},
+      {"caf\xE9", u"caf\xDCE9"},                                  // Latin-1
+      {"\xB0\xA1", u"\xDCB0\xDCA1"},                              // EUC-KR
+      {"\xF0\x9F\x92\x80.txt", u"\xDCF0\xDC9F\xDC92\xDC80.txt"},  // an emoji from C
+      {"\xED\xA0\xBD\xED\xB2\x80", u"\xD83D\xDC80"},              // the same from Java
+      {"cut \xED\xA0\xBD.txt", u"cut \xD83D.txt"},                // and half of it
+      {"\xED\xA0\xBD\x80", u"\xDCED\xDCA0\xDCBD\xDC80"},          // that isn't the emoji
+      {"\xED\xB2\x80", u"\xDCED\xDCB2\xDC80"},                    // nor this a byte
+      {"\xC0\x80 \xC1\x81 \xE0\x80\xAF", u"\0 \xDCC1\xDC81 \xDCE0\xDC80\xDCAF"s},
+      {"cut \xEA\xB0", u"cut \xDCEA\xDCB0"},
+  };
+  for (const auto& [bytes, chars] : kTexts) EXPECT_EQ(inJava(bytes), chars) << bytes;
+
+  std::mt19937 random(1);
+  const std::string_view kBytes = "a\x80\x92\xA0\xBD\xB2\xB3\xC0\xC3\xE0\xED\xED\xED\xF0\xFF";
+  for (int i = 0; i < 200'000 && !HasFailure(); ++i) {
+    std::string bytes(random() % 12, 0);
+    for (char& byte : bytes) {
+      byte = static_cast<char>(i % 2 ? kBytes[random() % kBytes.size()] : 1 + random() % 255);
+    }
+    inJava(bytes);
+  }
 }
 
 // As when two Java clients open, and then a third.

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/java/jni_common.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <unordered_map>
@@ -27,8 +28,70 @@ bool ClearException(JNIEnv* env) {
   return true;
 }
 
+// ---- Texts
+
+using Bytes = const unsigned char*;
+
+// The length of the character that begins there, in Java's UTF-8. 0 when none does.
+static size_t CharLength(Bytes at) {
+  const auto goesOn = [at](size_t i) { return (at[i] & 0xC0) == 0x80; };
+  if (at[0] < 0x80) return 1;
+  if (at[0] < 0xE0) return (at[0] >= 0xC2 || (at[0] == 0xC0 && at[1] == 0x80)) && goesOn(1) ? 2 : 0;
+  return at[0] < 0xF0 && goesOn(1) && goesOn(2) && (at[0] > 0xE0 || at[1] >= 0xA0) ? 3 : 0;
+}
+
+// There, emoji and all else above U+FFFF are two halves of three bytes each. Some second halves
+// stand for a byte when they are alone.
+static bool IsFirstHalf(Bytes at) { return at[0] == 0xED && (at[1] & 0xF0) == 0xA0; }
+static bool IsSecondHalf(Bytes at) { return at[0] == 0xED && (at[1] & 0xF0) == 0xB0; }
+static bool StandsForByte(Bytes at) { return at[0] == 0xED && (at[1] & 0xFE) == 0xB2; }
+
+// How many bytes are the same in Java's text and in ours. 0 when the next one isn't.
+static size_t SameLength(Bytes at) {
+  const size_t length = CharLength(at);
+  if (!length || StandsForByte(at)) return 0;
+  if (!IsFirstHalf(at)) return length;
+  const size_t next = CharLength(at + length);
+  if (next && IsSecondHalf(at + length)) return length + next;
+  // If something that stands for a byte came next, the two would make a pair.
+  return next && !IsFirstHalf(at + length) ? length : 0;
+}
+
+static std::string WithCharsForBytes(const char* text) {
+  std::string result;
+  for (auto at = reinterpret_cast<Bytes>(text); *at;) {
+    if (const size_t length = SameLength(at)) {
+      result.append(reinterpret_cast<const char*>(at), length);
+      at += length;
+    } else {
+      result +=
+          {'\xED', static_cast<char>(0xB0 | *at >> 6), static_cast<char>(0x80 | (*at & 0x3F))};
+      ++at;
+    }
+  }
+  return result;
+}
+
+static void RestoreBytes(std::string* text) {
+  char* to = text->data();
+  for (auto at = reinterpret_cast<Bytes>(text->data()); *at;) {
+    if (const size_t length = SameLength(at)) {
+      to = std::copy_n(at, length, to);
+      at += length;
+    } else if (StandsForByte(at)) {
+      *to++ = static_cast<char>(at[1] << 6 | (at[2] & 0x3F));
+      at += 3;
+    } else {
+      *to++ = static_cast<char>(*at++);
+    }
+  }
+  text->resize(static_cast<size_t>(to - text->data()));
+}
+
 jstring ToJava(JNIEnv* env, const char* text) {
-  const jstring result = env->NewStringUTF(text);
+  auto at = reinterpret_cast<Bytes>(text);
+  while (*at && *at < 0x80) ++at;
+  const jstring result = env->NewStringUTF(*at ? WithCharsForBytes(text).c_str() : text);
   return ClearException(env) ? nullptr : result;
 }
 
@@ -38,6 +101,7 @@ bool FromJava(JNIEnv* env, jstring text, std::string* out) {
   if (ClearException(env) || !chars) return false;
   *out = chars;
   env->ReleaseStringUTFChars(text, chars);
+  if (out->find('\xED') != out->npos) RestoreBytes(out);
   return true;
 }
 

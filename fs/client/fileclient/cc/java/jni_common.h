@@ -24,6 +24,9 @@ struct TierOpResult;
 bool ClearException(JNIEnv* env);
 
 // ---- Texts
+//
+// Names may be any bytes. Those that aren't part of Java's own form of UTF-8 become U+DC80 to
+// U+DCFF there, each for itself, and come back as the same bytes.
 
 // Null when the JVM has no memory.
 jstring ToJava(JNIEnv* env, const char* text);
