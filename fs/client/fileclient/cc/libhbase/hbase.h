@@ -33,7 +33,8 @@
  *
  * Callbacks of different requests may run at the same time, on several threads. A callback may make
  * any call, but must not wait for another callback, which may have to run on the same thread.
- * Programs that a callback starts inherit the signals that its thread blocks.
+ * Programs that a callback starts inherit the signals that its thread blocks. A garbage collector
+ * that stops threads by signals has to begin before the first call.
  *
  * After fork(), only the parent may go on: in the child, calls that would ask a server or wait
  * return ESTALE, and nothing calls back. A child that wants to use tables is forked before the

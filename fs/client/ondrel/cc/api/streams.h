@@ -48,7 +48,8 @@
  * within the calls that cause a rebalance: subscribing, polling, destroying.
  *
  * Callbacks have to return, so programs in other languages destroy producers and consumers before
- * their runtime ends. Programs that a callback starts inherit the signals that its thread blocks.
+ * their runtime ends. If its garbage collector stops threads by signals, it has to begin before the
+ * first call. Programs that a callback starts inherit the signals that its thread blocks.
  *
  * Callbacks may make any call, with two exceptions that give EDEADLK: flushing or destroying any
  * producer from a producer's callback, and changing the subscription or destroying the consumer
