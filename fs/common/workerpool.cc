@@ -77,7 +77,7 @@ Workers::Idle* Workers::NextToWake() {
 void Workers::RunAfter(int64_t ms, GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
   step->dueMs = clk::MonoMsIn(ms);
-  timers_.InsertByDue(step);
+  timers_[step->dueMs].Append(step, step);
   Watch(step->dueMs + 1);
 }
 
@@ -85,7 +85,7 @@ bool Workers::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
   MutexLock lock(mtx_);
   step->dueMs = clk::MonoMsIn(ms);
   if (!TryWatch(step->dueMs + 1)) return false;
-  timers_.InsertByDue(step);
+  timers_[step->dueMs].Append(step, step);
   return true;
 }
 
@@ -209,9 +209,11 @@ void Workers::WatchLoop() {
     while (watch_.WaitUntil(mtx_, watchUntil_)) {
     }
     const int64_t now = clk::MonoMs();
-    for (StepList due = timers_.TakeDue(now); !due.Empty();) {
-      Append(due.PopFront());
-      if (Idle* const worker = NextToWake()) worker->wake.NotifyOne();
+    while (!timers_.empty() && timers_.begin()->first < now) {
+      for (StepList due = timers_.extract(timers_.begin()).mapped(); !due.Empty();) {
+        Append(due.PopFront());
+        if (Idle* const worker = NextToWake()) worker->wake.NotifyOne();
+      }
     }
 
     // The number grows by an eighth at a time. So jobs that wait for each other make progress, but
@@ -226,13 +228,13 @@ void Workers::WatchLoop() {
       lastGrown = now;
     }
 
-    if (!timers_.Empty() || !queue_.Empty() || threads_ > 0) idleSince = now;
+    if (!timers_.empty() || !queue_.Empty() || threads_ > 0) idleSince = now;
     if (now >= idleSince + kIdleMs) {
       watching_ = false;
       return;
     }
     watchUntil_ = idleSince + kIdleMs;
-    if (!timers_.Empty()) watchUntil_ = std::min(watchUntil_, timers_.head->dueMs + 1);
+    if (!timers_.empty()) watchUntil_ = std::min(watchUntil_, timers_.begin()->first + 1);
     if (!queue_.Empty()) watchUntil_ = std::min(watchUntil_, now + kMaxWaitMs);
   }
 }

@@ -15,6 +15,7 @@
 #include <climits>
 #include <cstdint>
 #include <functional>
+#include <map>
 
 #include "fs/common/mutex.h"
 #include "fs/common/workarea.h"
@@ -87,7 +88,7 @@ class Workers {
   int balance_ VEXA_GUARDED_BY(mtx_) = 0;  // the sum of all threads' `side`
 
   // The watcher is a thread that exists while there are timers or workers.
-  StepList timers_ VEXA_GUARDED_BY(mtx_);
+  std::map<int64_t, StepList> timers_ VEXA_GUARDED_BY(mtx_);  // by due time
   CondVar watch_;
   bool watching_ VEXA_GUARDED_BY(mtx_) = false;
   int64_t watchUntil_ VEXA_GUARDED_BY(mtx_) = 0;
