@@ -1,6 +1,5 @@
 #include "fs/common/calltrace.h"
 
-#include <cerrno>
 #include <string>
 
 #include "fs/common/clock.h"
@@ -25,14 +24,12 @@ static void TellExit(TraceModule module, const char* name, const char* subject, 
 
 thread_local constinit int CallTrace::error_ = 0;
 
-void CallTrace::Enter() {
-  error_ = 0;
-  enteredNs_ = TellEntry(module_, name_, subject_);
-}
+void CallTrace::Enter() { enteredNs_ = TellEntry(module_, name_, subject_); }
 
 void CallTrace::Leave() {
-  const int result = errno;  // the caller's
-  TellExit(module_, name_, subject_, error_, enteredNs_);
+  // Some calls set errno to 0 when they succeed.
+  const int result = error_ == 0 && errno != 0 ? errnoBefore_ : errno;
+  if (enteredNs_ != 0) TellExit(module_, name_, subject_, error_, enteredNs_);
   errno = result;
 }
 

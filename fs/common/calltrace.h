@@ -1,11 +1,14 @@
 // The frame of a public call: at DEBUG one line tells when a program enters the library, and one
-// when it leaves, with the error and the time that the call took. When that is off, it costs two
+// when it leaves, with the error and the time that the call took. When that is off, it costs a few
 // comparisons.
+//
+// After a success it takes back changes of errno, where other languages look for failures.
 //
 //   int hdfsDelete(hdfsFS fs, const char* path, int recursive) {
 //     const CallTrace call(TraceModule::LibHdfsApi, path);
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <memory>
 #include <string_view>
@@ -21,10 +24,11 @@ class CallTrace {
   explicit CallTrace(TraceModule module, const char* subject = nullptr,
                      const char* name = __builtin_FUNCTION())
       : module_(module), name_(name), subject_(subject ? subject : "") {
+    error_ = 0;
     if (TraceOn(module, TraceLevel::DEBUG)) Enter();
   }
   ~CallTrace() {
-    if (enteredNs_ != 0) Leave();
+    if (enteredNs_ != 0 || errno != errnoBefore_) Leave();
   }
   CallTrace(const CallTrace&) = delete;
   CallTrace& operator=(const CallTrace&) = delete;
@@ -41,6 +45,7 @@ class CallTrace {
   const TraceModule module_;
   const char* const name_;
   const char* const subject_;
+  const int errnoBefore_ = errno;
   int64_t enteredNs_ = 0;
 };
 

@@ -2,6 +2,7 @@
 #ifndef TESTS_SUPPORT_C_TEST_H
 #define TESTS_SUPPORT_C_TEST_H
 
+#include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/wait.h>
@@ -16,13 +17,16 @@ static int failures;
       ++failures;                                            \
     }                                                        \
   } while (0)
-#define EXPECT_ERR(expected, call)                                                       \
-  do {                                                                                   \
-    const int found = (call);                                                            \
-    if (found != (expected)) {                                                           \
-      printf("%s:%d: %s gave %d, not %d\n", __FILE__, __LINE__, #call, found, expected); \
-      ++failures;                                                                        \
-    }                                                                                    \
+/* Programs in other languages take a call for a failure, too, if it sets errno. */
+#define EXPECT_ERR(expected, call)                                                                \
+  do {                                                                                            \
+    errno = 0;                                                                                    \
+    const int found = (call);                                                                     \
+    if (found != (expected) || (found == 0 && errno != 0)) {                                      \
+      printf("%s:%d: %s gave %d, not %d, errno %d\n", __FILE__, __LINE__, #call, found, expected, \
+             errno);                                                                              \
+      ++failures;                                                                                 \
+    }                                                                                             \
   } while (0)
 
 /* Gives the cluster an order. */

@@ -17,7 +17,7 @@ static int failures;
 static hdfsFS fs;
 static char longPath[5000]; /* "/aaa..." */
 
-#define EXPECT(condition)                                                         \
+#define CHECK(condition)                                                          \
   do {                                                                            \
     errno = 0;                                                                    \
     if (!(condition)) {                                                           \
@@ -27,9 +27,11 @@ static char longPath[5000]; /* "/aaa..." */
     }                                                                             \
   } while (0)
 
+/* Programs in other languages take a call for a failure, too, if it sets errno. */
+#define EXPECT(condition) CHECK((condition) && errno == 0)
 /* The call gives -1 or NULL, and leaves this error. */
-#define EXPECT_ERROR(error, call) EXPECT((long long)(call) == -1 && errno == (error))
-#define EXPECT_NULL(error, call) EXPECT((call) == NULL && errno == (error))
+#define EXPECT_ERROR(error, call) CHECK((long long)(call) == -1 && errno == (error))
+#define EXPECT_NULL(error, call) CHECK((call) == NULL && errno == (error))
 
 /* ---- Helpers, of good calls only */
 
@@ -79,10 +81,7 @@ static void ClosedStreams(void) {
   EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
 }
 
-static void Connecting(void) {
-  fs = hdfsConnect("default", 0);
-  EXPECT(fs != NULL);
-}
+static void Connecting(void) { EXPECT((fs = hdfsConnect("default", 0)) != NULL); }
 
 static void Connections(void) {
   EXPECT_NULL(EINVAL, hdfsConnect(NULL, 0));
@@ -177,7 +176,7 @@ static void Settings(void) {
   EXPECT_ERROR(EINVAL, hdfsSetThreads(0));
   const int before = hdfsSetThreads(5);
   EXPECT(before >= 0 && hdfsSetThreads(before ? before : 16) == 5);
-  EXPECT(hdfsSetTicketAndKeyFile("/nowhere") > 0);
+  CHECK(hdfsSetTicketAndKeyFile("/nowhere") > 0);
   EXPECT(hdfsSetTicketAndKeyFile(NULL) == EINVAL);
 }
 
@@ -194,7 +193,7 @@ static void Opening(void) {
   EXPECT_NULL(ENOENT, hdfsOpenFile(fs, "/none", O_RDONLY, 0, 0, 0));
   EXPECT_NULL(ENOENT, hdfsOpenFile(fs, "/none/at/all", O_RDONLY, 0, 0, 0));
   EXPECT_NULL(EINVAL, hdfsOpenFile(fs, "/", O_RDONLY, 0, 0, 0));
-  EXPECT(hdfsExists2(fs, "/f") == -1);
+  EXPECT_ERROR(ENOENT, hdfsExists2(fs, "/f"));
 
   /* Missing directories are made; an existing file is emptied, unless it is opened to append. */
   Make("/open/deep/f", "first text");
@@ -386,8 +385,8 @@ static void Directories(void) {
   hdfsFreeFileInfo(list, count);
   list = hdfsListDirectory(fs, "/dir/sub", &count);
   EXPECT(list != NULL && count == 0);
-  EXPECT((hdfsFreeFileInfo(list, count), errno == EINVAL));
-  EXPECT((hdfsFreeFileInfo(NULL, 1), errno == EINVAL));
+  CHECK((hdfsFreeFileInfo(list, count), errno == EINVAL));
+  CHECK((hdfsFreeFileInfo(NULL, 1), errno == EINVAL));
   EXPECT_NULL(ENOENT, hdfsListDirectory(fs, "/none", &count));
   EXPECT_NULL(EINVAL, hdfsListDirectory(fs, "", &count));
   EXPECT_NULL(EINVAL, hdfsListDirectory(fs, "/dir", NULL));
@@ -530,7 +529,7 @@ static void AccessControl(void) {
   EXPECT(found.writeAce == buffer && strcmp(buffer, "(u:77777 | g:88888)") == 0 && !found.readAce);
   EXPECT(hdfsDeleteAces(fs, "/aces") == 0);
   EXPECT_ERROR(ENODATA, hdfsDeleteAces(fs, "/aces"));
-  EXPECT(hdfsSetAces(fs, "/none", &aces, 1, 0) == ENOENT && errno == ENOENT);
+  CHECK(hdfsSetAces(fs, "/none", &aces, 1, 0) == ENOENT && errno == ENOENT);
 }
 
 /* ---- The cluster */
@@ -544,7 +543,7 @@ static void Places(void) {
   EXPECT_NULL(EINVAL, hdfsGetHosts(fs, "/places/f", -1, 1));
   EXPECT_NULL(EINVAL, hdfsGetHosts(fs, "/places/f", 0, -1));
   EXPECT_NULL(ENOENT, hdfsGetHosts(fs, "/none", 0, 1));
-  EXPECT((hdfsFreeHosts(NULL), errno == EINVAL));
+  CHECK((hdfsFreeHosts(NULL), errno == EINVAL));
 
   EXPECT(hdfsGetDefaultBlockSize(fs) == 268435456);
   EXPECT_ERROR(EINVAL, hdfsGetDefaultBlockSize(NULL));
@@ -582,7 +581,7 @@ static void Zuve(void) {
   EXPECT(updateZuveInfo(fs) == 0 && zuveInfoFileModTime(fs) >= 0);
   EXPECT_ERROR(EBADF, updateZuveInfo(NULL));
   EXPECT_ERROR(EBADF, zuveInfoFileModTime(NULL));
-  EXPECT((markAsHostStats(NULL), errno == EBADF));
+  CHECK((markAsHostStats(NULL), errno == EBADF));
   EXPECT((markAsHostStats(fs), errno == 0));
 }
 

@@ -173,6 +173,7 @@ tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path) {
     }
     if (text.find('/') == text.npos) break;
   }
+  CallTrace::Failed(0);  // that none of them exists is no failure
   return kDefaultBlockSize;
 }
 

@@ -8,7 +8,7 @@
  *   hdfsDisconnect(fs);
  *
  * Where nothing else is said, a call that fails returns -1 or NULL and sets errno; one that
- * succeeds may leave errno changed. Errors that any call may report:
+ * succeeds leaves errno as it was, or 0. Errors that any call may report:
  *   EINVAL        a NULL handle, a NULL or empty path, a negative number
  *   ENAMETOOLONG  a path of more than 4095 bytes
  *   ENOENT        there is nothing at the path
