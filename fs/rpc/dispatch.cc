@@ -30,7 +30,8 @@ DispatchThreaded& Queue(int instance, int qid) {
   return g_DispThr[instance][qid];
 }
 
-// The binding of a thread to its queue, which is released when the thread ends.
+// The binding of a thread to its queue. A thread key releases it when the thread ends: a destructor
+// would need the dynamic linker's lock, and whoever loads a plugin that connects holds that.
 struct Binding {
   DispatchThreaded* queue = nullptr;
 
@@ -38,9 +39,19 @@ struct Binding {
     if (queue) queue->Disown();
     queue = nullptr;
   }
-  ~Binding() { Release(); }
 };
-thread_local Binding binding;
+constinit thread_local Binding binding;
+
+void ReleaseAtThreadEnd() {
+  static const pthread_key_t key = [] {
+    pthread_key_t made;
+    const int err =
+        pthread_key_create(&made, [](void* mine) { static_cast<Binding*>(mine)->Release(); });
+    if (err) SchedulerBroken("no thread key, error", err);
+    return made;
+  }();
+  if (const int err = pthread_setspecific(key, &binding)) SchedulerBroken("no memory, error", err);
+}
 
 DispatchThreaded& MyQueue() {
   if (!binding.queue) SchedulerBroken("a thread that serves no queue:", gettid());
@@ -88,7 +99,10 @@ bool GlobalDispatch::SetMyCpuQid(int qid, int instance) {
   const int32_t tid = gettid();
   if (qid != CpuQ_None && !queue->Own(tid)) return false;
   if (binding.queue != queue) binding.Release();
-  if (qid != CpuQ_None) binding.queue = queue;
+  if (qid != CpuQ_None) {
+    binding.queue = queue;
+    ReleaseAtThreadEnd();
+  }
   const uint64_t value = static_cast<uint64_t>(instance) << 32 | static_cast<uint64_t>(qid);
   if (pthread_setspecific(*CpuQKey, reinterpret_cast<void*>(value)) != 0) {
     SchedulerBroken("cannot bind the thread to queue", qid);

@@ -1,5 +1,6 @@
 /* Every call of the C file API, with good and bad arguments, as a C program makes them. */
 #define _GNU_SOURCE
+#include <dlfcn.h>
 #include <errno.h>
 #include <fuse_files.h>
 #include <fuse_mount.h>
@@ -76,6 +77,23 @@ static void ClosedStreams(void) {
       EXPECT(hdfsExists2(fs, "/") == 0);
     }
     _exit(!fs || failures);
+  }
+  int status = -1;
+  EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
+}
+
+/* The dynamic linker holds a lock meanwhile, which the library's new threads mustn't need. */
+static void LoadingAPlugin(void) {
+  fflush(stdout);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    char path[PATH_MAX] = "";
+    if (readlink("/proc/self/exe", path, sizeof path - 40) < 0) _exit(1);
+    strcpy(strrchr(path, '/'), "/connecting-plugin.so");
+    void* const plugin = dlopen(path, RTLD_NOW);
+    const int* const found = plugin ? dlsym(plugin, "connectingPluginFoundRoot") : NULL;
+    _exit(!found || !*found);
   }
   int status = -1;
   EXPECT(child > 0 && waitpid(child, &status, 0) == child && status == 0);
@@ -604,6 +622,7 @@ int main(void) {
     const char* name;
     void (*run)(void);
   } cases[] = {{"ClosedStreams", ClosedStreams},
+               {"LoadingAPlugin", LoadingAPlugin},
                {"Connecting", Connecting},
                {"Settings", Settings},
                {"Connections", Connections},
@@ -631,7 +650,7 @@ int main(void) {
   memset(longPath, 'a', sizeof longPath - 1);
   longPath[0] = '/';
   int failed = 0;
-  for (size_t i = 0; i < count && (fs || i < 2); ++i) {
+  for (size_t i = 0; i < count && (fs || i < 3); ++i) {
     const int before = failures;
     cases[i].run();
     printf("%s %s\n", failures == before ? "ok    " : "FAILED", cases[i].name);
