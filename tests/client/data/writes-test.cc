@@ -221,6 +221,21 @@ TEST_F(WritesTest, SentAtOnce) {
   g_clientSettings.fastLocalDirectIO = false;
 }
 
+// They belong to another group than the segment, or to none that it could be given to.
+TEST_F(WritesTest, ServersThatCantUseTheSegmentGetTheDataOverTheNetwork) {
+  const std::string content = test::SomeBytes(300'000);
+  const InodeRef file = test::NewFile(*client_);
+  for (const int procedure : {FileWriteMCProc, FileReadMCProc}) {
+    g_clientSettings.configuredLocalIO = true;
+    cluster_->Inject({.procedure = procedure, .status = EFAULT});
+    InodePlus stream(file, OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(stream.pwrite(0, content.data(), 300'000), 300'000);
+    EXPECT_EQ(stream.closeFile(true), 0);
+    EXPECT_TRUE(Content(file) == content);
+    EXPECT_FALSE(g_clientSettings.configuredLocalIO);
+  }
+}
+
 // Writes in pieces of any size, without waiting.
 int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
   const size_t size = bytes.size();
