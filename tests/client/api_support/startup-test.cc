@@ -46,6 +46,18 @@ TEST(StartupDeathTest, OnlyOnTheHostServersGetSharedMemory) {
   EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
 }
 
+TEST(StartupDeathTest, AUserNamespaceMayLackThePlatformsGroup) {
+  if (system("unshare --user true") != 0) GTEST_SKIP() << "no right to make a user namespace";
+  test::MakeHome();
+  const auto start = [] {
+    if (unshare(CLONE_NEWUSER) != 0) _exit(2);
+    std::ofstream("/proc/self/uid_map") << "0 0 1";
+    g_skipCoreSiteXml = true;
+    _exit(init({}));
+  };
+  EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
+}
+
 // With the user's number in place of the name, relative paths would lead elsewhere for good.
 TEST(StartupDeathTest, WithoutDescriptorsTheUserIsLookedUpAgain) {
   test::MakeHome();
