@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +16,7 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/config/settings.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
@@ -31,6 +33,29 @@ TEST(StartupDeathTest, OnlyCProgramsNeedSharedMemory) {
   EXPECT_EXIT(exit(init({})), testing::ExitedWithCode(ENOMEM), "shmem init of");
   *clientInitParams = {};
   g_skipCoreSiteXml = false;
+}
+
+// A server would take the process's memory for another's, which has the same number on the host.
+TEST(StartupDeathTest, OnlyOnTheHostServersGetSharedMemory) {
+  if (system("unshare --ipc true") != 0) GTEST_SKIP() << "no right to make an IPC namespace";
+  test::MakeHome();
+  const auto start = [] {
+    if (unshare(CLONE_NEWIPC) != 0) _exit(2);
+    _exit(initWithParams({}, 1) != 0 || g_clientSettings.configuredLocalIO);
+  };
+  EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
+}
+
+TEST(StartupDeathTest, AUserNamespaceMayLackThePlatformsGroup) {
+  if (system("unshare --user true") != 0) GTEST_SKIP() << "no right to make a user namespace";
+  test::MakeHome();
+  const auto start = [] {
+    if (unshare(CLONE_NEWUSER) != 0) _exit(2);
+    std::ofstream("/proc/self/uid_map") << "0 0 1";
+    g_skipCoreSiteXml = true;
+    _exit(init({}));
+  };
+  EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
 }
 
 // With the user's number in place of the name, relative paths would lead elsewhere for good.

@@ -93,5 +93,24 @@ TEST_F(SealedWrites, DataIsEncrypted) {
   }
 }
 
+TEST_F(SealedWrites, AlsoForOlderServers) {
+  g_clientSettings.configuredLocalIO = false;
+  const std::string content = test::SomeBytes(500'000);
+  const InodeRef file =
+      test::NewFile(*client_, {.compressor = CompressionType::LZ4, .sealed = true});
+  InodePlus stream(file, READ_WRITE_STREAM, nullptr);
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileWriteMCProc, .times = -1, .reject = 2});
+  ASSERT_EQ(stream.write(content.data(), 500'000), 500'000);
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  const auto requests = cluster_->Requests(FileServerProgramId, FileWriteProc);
+  EXPECT_FALSE(requests.empty());
+  for (const test::Request& r : requests) EXPECT_TRUE(r.As<WriteFileRequest>().has_datakey());
+  std::string bytes(500'000, '\0');
+  EXPECT_EQ(stream.pread(0, bytes.data(), 500'000), 500'000);
+  EXPECT_TRUE(bytes == content);
+  EXPECT_EQ(stream.closeFile(true), 0);
+}
+
 }  // namespace
 }  // namespace vexa::fs

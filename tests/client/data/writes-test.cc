@@ -221,6 +221,65 @@ TEST_F(WritesTest, SentAtOnce) {
   g_clientSettings.fastLocalDirectIO = false;
 }
 
+// They belong to another group than the segment, or to none that it could be given to.
+TEST_F(WritesTest, ServersThatCantUseTheSegmentGetTheDataOverTheNetwork) {
+  const std::string content = test::SomeBytes(300'000);
+  const InodeRef file = test::NewFile(*client_);
+  for (const int procedure : {FileWriteMCProc, FileReadMCProc}) {
+    g_clientSettings.configuredLocalIO = true;
+    cluster_->Inject({.procedure = procedure, .status = EFAULT});
+    InodePlus stream(file, OUTPUT_STREAM, nullptr);
+    EXPECT_EQ(stream.pwrite(0, content.data(), 300'000), 300'000);
+    EXPECT_EQ(stream.closeFile(true), 0);
+    EXPECT_TRUE(Content(file) == content);
+    EXPECT_FALSE(g_clientSettings.configuredLocalIO);
+  }
+}
+
+// They know neither the procedure nor newer compression, and each byte still comes once. A buffer's
+// data may need several requests then.
+TEST_F(WritesTest, OlderServers) {
+  std::string content(2 * kMiB + 77, '\0');
+  std::minstd_rand random;
+  for (char& c : content) c = "acgt"[random() >> 9 & 3];
+  const auto awaitNewProcedure = [] {
+    while (!client_->UseMCProc()) continue;
+  };
+  for (const char* const older : {"", "fs1"}) {
+    for (const int compressor :
+         {-1, int{CompressionType::LZF}, int{CompressionType::LZ4}, int{CompressionType::ZLIB}}) {
+      for (const uint32_t size : {5u, 2 * kMiB + 77}) {
+        for (const bool local : {false, true}) {
+          SCOPED_TRACE(older + std::to_string(compressor) + " " + std::to_string(size));
+          g_clientSettings.configuredLocalIO = local;
+          awaitNewProcedure();
+          const InodeRef file =
+              test::NewFile(*client_, {.chunkSize = kMiB, .compressor = compressor});
+          cluster_->Log();
+          cluster_->Inject(
+              {.server = older, .procedure = FileWriteMCProc, .times = -1, .reject = 2});
+          InodePlus stream(file, OUTPUT_STREAM, nullptr);
+          EXPECT_EQ(stream.write(content.data(), size), size);
+          EXPECT_EQ(stream.closeFile(true), 0);
+          cluster_->Heal();
+          EXPECT_TRUE(Content(file) == content.substr(0, size));
+          uint32_t bytes = 0;
+          for (const test::Request& r : cluster_->Requests(FileServerProgramId, FileWriteProc)) {
+            const auto request = r.As<WriteFileRequest>();
+            uint32_t wireLen = 0;
+            for (const auto& block : request.blockinfo()) wireLen += block.length();
+            EXPECT_LE(wireLen, WriteBlocks::kMaxWireLen);
+            EXPECT_EQ(request.compressortype(), uint32_t{CompressionType::LZF});
+            bytes += request.count();
+          }
+          EXPECT_TRUE(bytes == size || *older);
+        }
+      }
+    }
+  }
+  awaitNewProcedure();
+}
+
 // Writes in pieces of any size, without waiting.
 int WriteAsync(InodePlus* stream, uint64_t pos, std::string& bytes) {
   const size_t size = bytes.size();

@@ -15,7 +15,8 @@ namespace {
 std::string Describe(const Verdict& v, const Tries& tries) {
   constexpr const char* kRepairs[] = {"",       ", remove server", ", report server",
                                       ", mark", ", drop",          ", refresh table"};
-  constexpr const char* kUnsupported[] = {"", ", no MC", ", no SU", ", no RDMA"};
+  constexpr const char* kUnsupported[] = {"", ", no MC", ", no SU", ", no RDMA",
+                                          ", no shared memory"};
   std::string text =
       v.again ? "again (" + std::to_string(v.error) + ")" : "done " + std::to_string(v.error);
   if (v.delay.ms) text += " in " + std::to_string(v.delay.ms);
@@ -148,6 +149,11 @@ const Row kRows[] = {
     {"it knows nothing", Unknown(28, SetattrSUProc), {.fallbacks = 2}, "done 38; tries 0"},
     {"old server", Unknown(28, HardLinkProc), Hard(0), "done 38; tries 0"},
     {"old server", Unknown(35, FileReadMCProc), Hard(0), "done 38; tries 0"},
+    {"no access",
+     {.status = EFAULT, .localTransfer = true},
+     Hard(0),
+     "again (14), no shared memory; tries 0"},
+    {"no access", Update(EFAULT), Hard(0), "done 14; tries 0"},
     {"no RDMA", Unknown(28, FileWriteMCProc, true), Hard(0), "again (11), no RDMA; tries 0"},
 
     {"plain text", PlainText(true), Soft(0), "again (84), refresh table; tries 1"},

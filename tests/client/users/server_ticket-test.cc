@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -22,20 +23,28 @@
 namespace vexa::fs {
 namespace {
 
+// Only a process of its own can try.
+TEST(ServerTicket, WithoutRootsRightsSharedMemoryStays) {
+  if (std::filesystem::read_symlink("/proc/self/ns/ipc") != "ipc:[4026531839]") {
+    GTEST_SKIP() << "needs the host's shared memory";
+  }
+  const test::LocalCluster cluster({"--secure"});
+  const auto serve = [&] {
+    setenv("VEXA_HOME", cluster.home().c_str(), 1);
+    setenv("VEXA_TICKETFILE_LOCATION", "/nowhere/ticket", 1);
+    if (SecurityHelper::AddNewVexaServerTicketEntries() != 0 || setuid(1234) != 0) _exit(2);
+    if (!connectCluster("local", {}, nullptr)) _exit(3);
+    _exit(g_clientSettings.configuredLocalIO ? 0 : 1);
+  };
+  chmod(cluster.home().c_str(), 0755);
+  EXPECT_EXIT(serve(), testing::ExitedWithCode(0), "");
+}
+
 TEST(ServerTicket, IsEnough) {
   const test::LocalCluster cluster({"--secure"});
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
   setenv("VEXA_TICKETFILE_LOCATION", "/nowhere/ticket", 1);
   int err = 0;
-
-  // It may drop root's rights, and keeps shared memory. Only a process of its own can try.
-  const auto serve = [&] {
-    if (SecurityHelper::AddNewVexaServerTicketEntries() != 0 || setuid(1234) != 0) _exit(2);
-    if (!connectCluster("local", {}, &err)) _exit(3);
-    _exit(g_clientSettings.configuredLocalIO ? 0 : 1);
-  };
-  chmod(cluster.home().c_str(), 0755);
-  EXPECT_EXIT(serve(), testing::ExitedWithCode(0), "");
 
   EXPECT_EQ(connectCluster("local", {}, &err), nullptr);
   EXPECT_EQ(err, ErrNoTicket);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "fs/proto/fileserver_procs.h"
 #include "tests/cluster/services/files.h"
@@ -133,7 +134,8 @@ int FileServer::GiveLocally(const fs::ReadFileRequest& request, fs::ReadFileResp
                             Reply* reply) {
   response->set_isremote(false);
   if (response->blockinfo_size() > request.shmindex_size()) return EINVAL;
-  auto piece = reply->data.begin();
+  auto data = std::exchange(reply->data, {});
+  auto piece = data.begin();
   size_t start = request.offset() % kBlockSize;
   for (int i = 0; i < response->blockinfo_size(); ++i, start = 0) {
     size_t left = response->blockinfo(i).length();
@@ -148,7 +150,6 @@ int FileServer::GiveLocally(const fs::ReadFileRequest& request, fs::ReadFileResp
       if (piece->bytes.empty()) ++piece;
     }
   }
-  reply->data.clear();
   return 0;
 }
 

@@ -3,6 +3,7 @@
 #include <google/protobuf/message_lite.h>
 #include <pthread.h>
 #include <strings.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -133,10 +134,18 @@ void ApplyRpcOptions(const VexClientInitParams& params) {
   }
 }
 
+// Servers are told the number of our shared memory. In another IPC namespace, which most containers
+// have, that number means another program's memory.
+bool SharesMemoryWithHost() {
+  constexpr ino_t kOfHost = 0xEFFFFFFF;  // the same on every Linux
+  struct stat ipc;
+  return stat("/proc/self/ns/ipc", &ipc) == 0 && ipc.st_ino == kOfHost;
+}
+
 void ApplyClientOptions(const VexClientInitParams& params) {
   ClientSettings& settings = g_clientSettings;
   if (!params.hardMount) settings.disableHardMount = true;
-  if (params.disableLocalIO) settings.configuredLocalIO = false;
+  if (params.disableLocalIO || !SharesMemoryWithHost()) settings.configuredLocalIO = false;
   if (EnvIs("VEXA_DAEMON", "tarnwick")) settings.isPrivilegedProcess = true;
   if (getenv("VEXA_CIDCACHE_EXPIRE_SECS")) {
     settings.expireCidCacheInSecs = static_cast<uint32_t>(std::clamp<int64_t>(

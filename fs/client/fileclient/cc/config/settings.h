@@ -14,8 +14,9 @@ struct ClientSettings {
   std::atomic<uint32_t> expireCidCacheInSecs{43200};
   std::atomic<bool> disableHardMount{false};  // clients give up when no server answers
 
-  // Servers of this host may use the shared memory. Turned off as soon as a client acts for another
-  // user than the process's own.
+  // Servers of this host may use the shared memory. Turned off in containers that don't share their
+  // host's, and as soon as a client acts for another user than the process's own or a server can't
+  // use it.
   std::atomic<bool> configuredLocalIO{true};
 
   std::atomic<bool> isPrivilegedProcess{false};

@@ -175,7 +175,8 @@ static int MakeSegment(size_t size, int* shmid, uint8_t** base) {
   } else {
     status.shm_perm.gid = GetVexaGid();
     status.shm_perm.mode = 0660;
-    if (shmctl(id, IPC_SET, &status) != 0) {
+    // A user namespace may lack the group. Then only root's servers can use the segment.
+    if (shmctl(id, IPC_SET, &status) != 0 && errno != EINVAL) {
       err = errno;
       fprintf(stderr, "Failed shm-set for shmid %d, %s error %d\n", id, strerror(err), err);
     }

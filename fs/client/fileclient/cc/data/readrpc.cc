@@ -133,8 +133,8 @@ FileServerOp::Next ReadChunkOp::Inspect(VexClient& client, const ServerReply& ou
     return Next::kDone;
   }
   if (outcome.rpcError) {
-    // The server may still be filling the pages.
-    if (lent_) lent_->pages = std::move(plan_.offered);
+    // The server may still be filling the pages, unless it doesn't know the procedure.
+    if (lent_ && outcome.rpcError != ENOSYS) lent_->pages = std::move(plan_.offered);
     lent_.reset();
     if (rdma_) RdmaTryFailed(rdma_, outcome.rpcError);
     failedBefore_ = true;

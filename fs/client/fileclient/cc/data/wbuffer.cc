@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/data/wbuffer.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
@@ -156,12 +157,31 @@ int VexClntWriteBuffer::Send() {
   }
 }
 
+// For older servers. The data may need more room than before, and so more requests.
+int VexClntWriteBuffer::SendAsLzf() {
+  if (!blocks_.VerifyCRCWriteReq(*inode_, fid_)) return EIO;
+  const bool compress = blocks_.IsCompressed();
+  std::vector<uint8_t> bytes = blocks_.Unpack();
+  const iovec iov = {bytes.data(), bytes.size()};
+  IovReader data(&iov);
+  const uint64_t end = blocks_.end();
+  int err = 0;
+  for (uint64_t at = blocks_.offset(); err == 0 && at < end; at = blocks_.end()) {
+    const uint64_t most = WriteBlocks::kMaxWireLen - at % WriteBlocks::kClusterSize;
+    blocks_.Start(CompressionType::LZF, at, writtenAs_.compressorType == CompressionType::OFF);
+    blocks_.Add(&data, static_cast<uint32_t>(std::min(most, end - at)), compress, false);
+    err = Send();
+  }
+  return err;
+}
+
 int VexClntWriteBuffer::FlushWrite() {
   InodeWrites& writes = inode_->writes();
   // After a failure, further data would only leave a gap.
   int err = writes.wbufErr();
   if (err == 0) {
     err = Send();
+    if (err == ENOSYS && !blocks_.IsLzf()) err = SendAsLzf();
     if (err) {
       TRACE_FAILURE(Client, err, "FlushWrite failed: File %s, error: %s(%d), off %lu, fid %u.%u.%u",
                     inode_->name()->c_str(), strerror(err), err, start_, fid_.cid, fid_.cinum,

@@ -74,6 +74,7 @@ class VexClntWriteBuffer {
   static VexClntWriteBuffer* Take(Inode* inode);
   BufferFill fill() const;
   int Send();
+  int SendAsLzf();
 
   InodeRef inode_;  // keeps the file alive until the data has arrived
   WrittenAs writtenAs_;

@@ -192,6 +192,33 @@ void WriteBlocks::Describe(WriteFileRequest* request) const {
   }
 }
 
+std::vector<uint8_t> WriteBlocks::Unpack() const {
+  std::vector<uint8_t> bytes(fileBytes_);
+  uint8_t* to = bytes.data();
+  IovReader data(pieces_.data());
+  for (const Block& block : blocks_) {
+    if (block.compressed) {
+      uint8_t packed[kPageSize];
+      data.Copy(packed, block.length);
+      const iovec from = {packed, block.length};
+      Compressor::Decompress(compressorType_, &from, 1, to, kPageSize);
+      to += kPageSize;
+    } else {
+      data.Copy(to, block.length);
+      to += block.length;
+    }
+  }
+  return bytes;
+}
+
+bool WriteBlocks::IsCompressed() const {
+  return std::any_of(blocks_.begin(), blocks_.end(), [](const Block& b) { return b.compressed; });
+}
+
+bool WriteBlocks::IsLzf() const {
+  return CompressionType::Equal(compressorType_, CompressionType::LZF);
+}
+
 bool WriteBlocks::IsShared() const {
   return std::all_of(pieces_.begin(), pieces_.end(), [](const iovec& piece) {
     return shmem.Contains(piece.iov_base, piece.iov_len) &&
@@ -258,16 +285,13 @@ bool WriteBlocks::VerifyCRCWriteReq(const Inode& file, const Fid& chunk) const {
 
 int WriteChunkOp::Prepare(VexClient& client) {
   route = {.procId = FileWriteMCProc,
+           .oldProcId = FileWriteProc,
            .fid = fid,
            .isUpdate = true,
            .forceSoftMount = client.closeInProgress(),  // nobody could end the wait
            .hasOnlyCopy = isBuffered,
            .name = "Write",
            .file = inode};
-  // Older servers know only one type.
-  if (CompressionType::Equal(blocks->compressorType(), CompressionType::LZF)) {
-    route.oldProcId = FileWriteProc;
-  }
   auto& request = Messages<WriteFileRequest, WriteFileResponse>();
   fid.CopyTo(request.mutable_fid());
   blocks->Describe(&request);
@@ -323,6 +347,7 @@ bool WriteChunkOp::OfferByRdma(RpcBinding* binding, WriteFileRequest* request) {
 }
 
 int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, CallPayload* payload) {
+  if (payload->procId == FileWriteProc && !blocks->IsLzf()) return ENOSYS;
   auto& request = Request<WriteFileRequest>();
   RpcBinding& binding = *server.binding;
   request.clear_rdmabaseaddr();
@@ -367,7 +392,8 @@ int WriteChunkOp::PrepareTry(VexClient& client, const ServerChoice& server, Call
 
 FileServerOp::Next WriteChunkOp::Inspect(VexClient& client, const ServerReply& outcome, int* err) {
   if (outcome.rpcError) {
-    if (lent_) blocks->LeavePagesTo(lent_);
+    // ENOSYS comes from the server, which then leaves the pages alone.
+    if (lent_ && outcome.rpcError != ENOSYS) blocks->LeavePagesTo(lent_);
     if (rdma_) {
       encrypted_.FreeLater();
       RdmaTryFailed(rdma_, outcome.rpcError);

@@ -42,6 +42,8 @@ class WriteBlocks {
   // compressed are sent from where they are.
   void Add(IovReader* data, uint32_t length, bool compress, bool byReference);
   void Clear();
+  // The bytes of the file, if the data still matches its checksums.
+  std::vector<uint8_t> Unpack() const;
   // To be called before Clear if a server may still read the pages.
   void LeavePagesTo(std::shared_ptr<StagingPages::Lent> lent) { lent_ = std::move(lent); }
 
@@ -58,7 +60,8 @@ class WriteBlocks {
   uint32_t fileBytes() const { return fileBytes_; }
   uint64_t offset() const { return offset_; }  // of the first byte, in the chunk
   uint64_t end() const { return offset_ + fileBytes_; }
-  uint8_t compressorType() const { return compressorType_; }
+  bool IsLzf() const;         // or would be, if any block were compressed
+  bool IsCompressed() const;  // some block is
 
  private:
   struct Block {
@@ -90,7 +93,7 @@ class WriteBlocks {
 
 // Writes to a chunk. Chooses between shared memory, RDMA and the network for each try. A success
 // refreshes the file's attributes. If the file's own server doesn't notice the write, the file's
-// time is updated later.
+// time is updated later. ENOSYS: the servers are older and know no compression but LZF.
 class WriteChunkOp : public FileServerOp {
  public:
   Inode* inode = nullptr;  // the caller holds it

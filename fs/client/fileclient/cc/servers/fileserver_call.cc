@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/servers/request_trace.h"
 #include "fs/client/fileclient/cc/servers/server_steps.h"
 #include "fs/common/clock.h"
@@ -350,6 +351,7 @@ Verdict FileServerCall::JudgeTry(int rpcError) {
               .isUpdate = needsMaster_,
               .hasTableInode = route_.refreshTable != nullptr,
               .hasOnlyCopy = route_.hasOnlyCopy,
+              .localTransfer = payload_.localTransfer,
               .staleIsAnswer = route_.staleIsAnswer};
   Trace().Answered(server_.binding, sentNs_, err);
   if (op_) {
@@ -383,6 +385,9 @@ Verdict FileServerCall::JudgeTry(int rpcError) {
       break;
     case Unsupported::kRdma:
       client().supportRdmaTransport = false;
+      break;
+    case Unsupported::kSharedMemory:
+      g_clientSettings.configuredLocalIO = false;
       break;
   }
   return verdict;

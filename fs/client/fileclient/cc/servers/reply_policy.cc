@@ -101,6 +101,10 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
   const int err = reply.rpcError ? reply.rpcError : reply.status;
   if (err == 0 || FatalError(err)) return Done(err);
   if (err == ENOSYS) return JudgeUnknownProcedure(reply, tries);
+  // Only root's servers and those of the segment's group may use it.
+  if (reply.status == EFAULT && reply.localTransfer) {
+    return {.again = true, .error = EFAULT, .unsupported = Unsupported::kSharedMemory};
+  }
   if (IsOutOfRoom(reply.rpcError)) return JudgeLackOfRoom(err, reply, tries);
   if (reply.rpcError == ErrInvalidTicket) return JudgeRefusedTicket(reply, tries);
   if (ServerFailed(reply)) {

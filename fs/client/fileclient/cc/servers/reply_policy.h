@@ -20,6 +20,7 @@ struct ServerReply {
   bool isUpdate = false;       // the container's master was asked
   bool hasTableInode = false;  // about a table whose attributes can be fetched again
   bool hasOnlyCopy = false;    // it has data that would be lost
+  bool localTransfer = false;  // it named shared memory
   // The caller handles ESTALE: it knows what has moved, and looks it up.
   bool staleIsAnswer = false;
 };
@@ -48,8 +49,8 @@ enum class Repair : uint8_t {
   kRefreshTable,
 };
 
-// A feature that the servers don't know, and that the client shouldn't use for a while.
-enum class Unsupported : uint8_t { kNothing, kReadWriteMC, kSuperUser, kRdma };
+// What the servers don't know or can't use, so the client shouldn't use it for a while.
+enum class Unsupported : uint8_t { kNothing, kReadWriteMC, kSuperUser, kRdma, kSharedMemory };
 
 struct Verdict {
   bool again = false;  // choose a server again and send the request after `delay`
