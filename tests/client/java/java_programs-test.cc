@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
+#include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "tests/support/cluster.h"
 #include "tests/support/javaprogram.h"
@@ -77,6 +78,26 @@ class JavaProgramsTest : public testing::Test {
 TEST_F(JavaProgramsTest, ServesAndCalls) {
   EXPECT_EQ(Run("RpcProgram", {std::to_string(cluster_->Port("fs1"))}),
             "JniReplyWA Shrink: Released memory\ndone\n");
+}
+
+// Natives without a user object act for the user of the thread's former one.
+TEST_F(JavaProgramsTest, UsersOfVirtualThreads) {
+  cluster_->LetActForOthers();
+  cluster_->Log();
+  const std::string output = Run("VirtualProgram", {});
+  unsetenv("VEXA_IMPERSONATION_ENABLED");
+  if (output == "no virtual threads\n") GTEST_SKIP() << "needs Java 21 or newer";
+  EXPECT_EQ(output, "done\n");
+  int links = 0;
+  for (const test::Request& request :
+       cluster_->Requests(fs::FileServerProgramId, fs::PathWalkPlusProc)) {
+    const auto walk = request.As<fs::PathWalkPlusRequest>();
+    const int user = atoi(walk.pathcomponents(0).c_str());
+    if (!user) continue;
+    ++links;
+    EXPECT_EQ(walk.creds().uid(), static_cast<uint32_t>(user));
+  }
+  EXPECT_EQ(links, 2000);
 }
 
 TEST_F(JavaProgramsTest, LargeDirectoryInASmallHeap) {

@@ -101,6 +101,7 @@ VEXA_CLIENT_NATIVE(jbyteArray, creates3bucket)
  jobject /*userInfo*/, jstring jDomain, jint aId, jboolean worm, jlong ownerUid) {
   constexpr size_t kMaxLength = 4095;  // of the bucket's path
   const JavaText parent(env, jParentName), bucket(env, jBucketName), domain(env, jDomain);
+  const VirtualThreadUser threadUser(env);
   const JavaClient client = ClientOf(handle);
   S3AddBucketResponse reply;
   if (!client || !parent || bucket.str().empty() ||
@@ -127,6 +128,7 @@ VEXA_CLIENT_NATIVE(jbyteArray, removes3bucket)
 (JNIEnv* env, jobject, jlong handle, jstring jBucketName, jobject jErrorValue, jobject /*userInfo*/,
  jstring jDomainName) {
   const JavaText bucket(env, jBucketName), domain(env, jDomainName);
+  const VirtualThreadUser threadUser(env);
   const JavaClient client = ClientOf(handle);
   S3RemoveBucketResponse reply;
   if (!client || bucket.str().empty()) {

@@ -16,7 +16,8 @@ NativeCall::NativeCall(JNIEnv* env, const char* name, const char* subject, jobje
       name_(name),
       subject_(subject ? subject : ""),
       errorValue_(errorValue),
-      report_(report) {
+      report_(report),
+      threadUser_(env) {
   TraceLongLine(TraceLevel::DEBUG, " -- Enter JNI %s -- %s", name_, subject_);
 }
 

@@ -22,6 +22,7 @@
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
+#include "fs/client/fileclient/cc/java/virtualthread.h"
 #include "fs/common/fid.h"
 #include "fs/common/tracepoint.h"
 
@@ -101,6 +102,7 @@ class NativeCall {
   const char* const subject_;
   const jobject errorValue_;
   const Report report_;
+  const VirtualThreadUser threadUser_;
   JavaClient client_;
   int err_ = 0;
 };
