@@ -86,7 +86,7 @@ TEST_F(JavaProgramsTest, UsersOfVirtualThreads) {
   cluster_->Log();
   const std::string output = Run("VirtualProgram", {});
   unsetenv("VEXA_IMPERSONATION_ENABLED");
-  if (output == "no virtual threads\n") GTEST_SKIP() << output;
+  if (output == "no virtual threads\n") GTEST_SKIP() << "needs Java 21 or newer";
   EXPECT_EQ(output, "done\n");
   int links = 0;
   for (const test::Request& request :
