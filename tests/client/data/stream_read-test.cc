@@ -71,11 +71,13 @@ TEST(ReadAheadWindow, TellsWhatTheReaderLeaves) {
   constexpr uint64_t kPos = 40 * 64 * kKiB, kEnd = kPos + 4 * kMiB;
   const struct {
     uint64_t to, leftEnd;
+    bool replacesFar;  // what it leaves makes room for pages far ahead, too
   } cases[] = {
-      {kPos + 8192, 0},                        // goes on
-      {kPos + 700 * kKiB, kPos + 696 * kKiB},  // skips a part
-      {kEnd + 100 * kMiB, kEnd},
-      {0, kEnd},
+      {kPos + 8192, 0, true},                         // goes on
+      {kPos + 24 * kKiB, kPos + 24 * kKiB, true},     // skips a little
+      {kPos + 700 * kKiB, kPos + 696 * kKiB, false},  // skips much
+      {kEnd + 100 * kMiB, kEnd, false},
+      {0, kEnd, false},
   };
   for (const auto& c : cases) {
     ReadAheadWindow window(true);
@@ -85,6 +87,7 @@ TEST(ReadAheadWindow, TellsWhatTheReaderLeaves) {
     if (left.length) {
       EXPECT_EQ(left.start, kPos + 8192);
     }
+    EXPECT_EQ(window.MayReplace({c.to + 2 * kMiB, 512 * kKiB}), c.replacesFar) << c.to;
   }
 }
 
