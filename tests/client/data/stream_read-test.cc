@@ -292,6 +292,35 @@ TEST_F(StreamReadTest, LargePositionalReadsAskForManyPieces) {
   stream.closeFile(false);
 }
 
+// However many large reads there are, they leave room for everything else. One that was alone at
+// first gives way, too.
+TEST_F(StreamReadTest, LargePositionalReadsShareThePieces) {
+  constexpr uint32_t kReads = 16, kLength = 3 * kMiB;
+  const std::string content = test::SomeBytes(kLength);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  const test::Fault hangs = {.procedure = FileReadMCProc, .times = -1, .delayMs = 60'000};
+  cluster_->Log();
+  const int first = cluster_->Inject(hangs);
+  std::vector<std::thread> readers;
+  std::vector<std::string> bytes(kReads, std::string(kLength, '\0'));
+  size_t pieces = 0;
+  for (std::string& to : bytes) {
+    readers.emplace_back([&] { EXPECT_EQ(stream.pread(0, to.data(), kLength), kLength); });
+    pieces += std::min<size_t>(64 / readers.size(), 16);
+    EXPECT_TRUE(cluster_->AwaitRequests(pieces, FileServerProgramId, FileReadMCProc));
+  }
+  cluster_->Log();
+  const int second = cluster_->Inject(hangs);
+  cluster_->Heal(first);
+  EXPECT_TRUE(cluster_->AwaitRequests(64, FileServerProgramId, FileReadMCProc));
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(Requests().size(), 64u);
+  cluster_->Heal(second);
+  for (std::thread& reader : readers) reader.join();
+  for (const std::string& got : bytes) EXPECT_TRUE(got == content);
+  stream.closeFile(false);
+}
+
 // A mount takes pages instead of copies.
 TEST_F(StreamReadTest, PagesAreHandedOut) {
   const std::string content = test::SomeBytes(1000 * kKiB);

@@ -237,7 +237,14 @@ class PReadWA : public AsyncOp<PReadWA> {
   static constexpr uint32_t kPiece = 131072;
   static constexpr uint32_t kTierPiece = 4 * kPiece;  // as the tier takes longer to answer
   static constexpr int kMaxIov = kTierPiece / kPageSize + 1;
-  static constexpr uint64_t kMostHelpers = 16;
+  static constexpr int kMostHelpers = 16;
+  static constexpr int kMostPieces = 64;
+
+  // How many helpers a large read may have at present: all such reads share kMostPieces, as
+  // everything else in the process would wait behind more of them.
+  static int Share() {
+    return std::clamp(kMostPieces / std::max(numLarge_.load(), 1), 1, kMostHelpers);
+  }
 
   void Run(int) {
     if (whole_ == this) {
@@ -256,6 +263,10 @@ class PReadWA : public AsyncOp<PReadWA> {
 
   void GoOn() {
     const uint32_t size = PieceSize();
+    if (place_ >= Share()) {  // more reads have begun
+      done_ = length;
+      return End(0);
+    }
     done_ = std::min(whole_->next_.fetch_add(size, std::memory_order_relaxed), length);
     if (done_ == length) return End(0);
     ReadArgs& args = settled_.read.args;
@@ -278,11 +289,14 @@ class PReadWA : public AsyncOp<PReadWA> {
   bool GetHelp() {
     const uint64_t size = stream->inode()->fileSize();
     const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
-    const uint64_t count = std::min((present + PieceSize() - 1) / PieceSize(), kMostHelpers);
-    if (count < 2) return false;
+    const auto pieces = static_cast<int>((present + PieceSize() - 1) / PieceSize());
+    if (pieces < 2) return false;
+    ++numLarge_;
     helpers_ = std::make_unique<Together<PReadWA>>();
-    while (helpers_->ops.size() < count) {
+    const int count = std::min(pieces, Share());
+    for (int i = 0; i < count; ++i) {
       PReadWA& helper = helpers_->ops.emplace_back();
+      helper.place_ = i;
       helper.stream = stream;
       helper.pos = pos;
       helper.length = length;
@@ -308,12 +322,16 @@ class PReadWA : public AsyncOp<PReadWA> {
   void End(int err) {
     err_ = err;
     if (whole_ != this) return Complete(0);
+    if (helpers_) --numLarge_;
     if (!err) stream->CountRead(done_, local_);
     stream->Leave();
     Complete(err ? err : static_cast<int>(done_));
   }
 
+  static inline std::atomic<int> numLarge_{0};  // reads with helpers
+
   PReadWA* whole_ = this;          // whose pieces it reads
+  int place_ = 0;                  // among the helpers
   std::atomic<uint32_t> next_{0};  // the first piece that nobody has taken
   std::unique_ptr<Together<PReadWA>> helpers_;
   uint32_t done_ = 0;  // where the present piece begins or, at the end, where the read ended
