@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagesout.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
@@ -319,6 +320,43 @@ TEST_F(StreamReadTest, LargePositionalReadsShareThePieces) {
   for (std::thread& reader : readers) reader.join();
   for (const std::string& got : bytes) EXPECT_TRUE(got == content);
   stream.closeFile(false);
+}
+
+// Later writes may reach the servers first. A reader doesn't get the gap before them, but sees what
+// others have added.
+TEST_F(StreamReadTest, ReadsEndBeforeGaps) {
+  constexpr uint32_t kSize = 100 * kKiB, kMore = 28 * kKiB;
+  const std::string content = test::SomeBytes(kSize + 2 * kMore);
+  const InodeRef file = File(content.substr(0, kSize - kMore));
+  test::Store(*client_, file.get(), kSize - kMore, content.substr(kSize - kMore, kMore));
+  client_->isFuseClient = true;  // asks servers for what follows the known end
+  InodePlus reader(file, INPUT_STREAM, nullptr), writer(file, OUTPUT_STREAM, nullptr);
+  const auto write = [&](uint64_t at, uint32_t length) {
+    EXPECT_EQ(writer.pwrite(at, &content[at], length), length);
+    file->writes().FlushBuffersNoWait();
+  };
+  std::string bytes(kMiB, '\0');
+  write(0, 100);
+  EXPECT_EQ(reader.pread(0, bytes.data(), kMiB), kSize);
+  file->set_filesize(kSize);
+
+  cluster_->Log();
+  const int slowRead = cluster_->Inject({.procedure = FileReadMCProc, .holdMs = 60'000});
+  const int slowWrite = cluster_->Inject({.procedure = FileWriteMCProc, .holdMs = 60'000});
+  std::thread thread([&] { EXPECT_EQ(reader.pread(0, bytes.data(), kMiB), kSize); });
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileReadMCProc));
+  write(kSize, kMore);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+  write(kSize + kMore, kMore);
+  EXPECT_TRUE(test::Eventually([&] { return file->wbufCount == 1; }));
+  cluster_->Heal(slowRead);
+  thread.join();
+  cluster_->Heal(slowWrite);
+  EXPECT_EQ(reader.pread(0, bytes.data(), kMiB), content.size());
+  EXPECT_EQ(bytes.compare(0, content.size(), content), 0);
+  client_->isFuseClient = false;
+  reader.closeFile(false);
+  EXPECT_EQ(writer.closeFile(true), 0);
 }
 
 // A mount takes pages instead of copies.

@@ -33,8 +33,9 @@ static bool HasWrites(const Inode& inode) {
 
 void SettledRead::Run(int) {
   const ReadArgs& args = read.args;
+  writes_.size = args.inode->fileSize();
   before = args.inode->dataVersion();
-  hasWrites_ = HasWrites(*args.inode);
+  hasWrites_ = HasWrites(*args.inode) || args.inode->fileSize() != writes_.size;
   if (!hasWrites_) return ReadOnce(0);
   writes_.inode = args.inode;
   writes_.start = args.startOff;
@@ -50,14 +51,23 @@ void SettledRead::Settled(int) {
 void SettledRead::ReadOnce(int) { Do<&SettledRead::Ended>(&read); }
 
 void SettledRead::Ended(int bytes) {
-  const ReadArgs& args = read.args;
-  if (hasWrites_ && bytes >= 0 && read.outcome.eof &&
-      args.startOff + static_cast<uint64_t>(bytes) < args.inode->fileSize()) {
+  if (bytes < 0) return Complete(bytes);
+  const Inode& inode = *read.args.inode;
+  const uint64_t start = read.args.startOff, end = start + static_cast<uint64_t>(bytes);
+  const uint64_t size = inode.fileSize();
+  if (hasWrites_ && read.outcome.eof && end < std::min(size, writes_.size)) {
     // The file is longer than that, but the data is still on its way.
     hasWrites_ = false;
     writes_.start = 0;
     writes_.end = ~0ull;
     return Do<&SettledRead::ReadOnce>(&writes_);
+  }
+  if (end > writes_.size && size > writes_.size && inode.dataVersion().version != before.version) {
+    // Later writes have made the file longer, and may have arrived in any order.
+    bytes = static_cast<int>(std::max(start, writes_.size) - start);
+    read.outcome.eof = true;
+    read.outcome.localBytesRead =
+        std::min(read.outcome.localBytesRead, static_cast<uint32_t>(bytes));
   }
   Complete(bytes);
 }
