@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagesout.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
@@ -71,11 +72,13 @@ TEST(ReadAheadWindow, TellsWhatTheReaderLeaves) {
   constexpr uint64_t kPos = 40 * 64 * kKiB, kEnd = kPos + 4 * kMiB;
   const struct {
     uint64_t to, leftEnd;
+    bool replacesFar;  // what it leaves makes room for pages far ahead, too
   } cases[] = {
-      {kPos + 8192, 0},                        // goes on
-      {kPos + 700 * kKiB, kPos + 696 * kKiB},  // skips a part
-      {kEnd + 100 * kMiB, kEnd},
-      {0, kEnd},
+      {kPos + 8192, 0, true},                         // goes on
+      {kPos + 24 * kKiB, kPos + 24 * kKiB, true},     // skips a little
+      {kPos + 700 * kKiB, kPos + 696 * kKiB, false},  // skips much
+      {kEnd + 100 * kMiB, kEnd, false},
+      {0, kEnd, false},
   };
   for (const auto& c : cases) {
     ReadAheadWindow window(true);
@@ -85,6 +88,7 @@ TEST(ReadAheadWindow, TellsWhatTheReaderLeaves) {
     if (left.length) {
       EXPECT_EQ(left.start, kPos + 8192);
     }
+    EXPECT_EQ(window.MayReplace({c.to + 2 * kMiB, 512 * kKiB}), c.replacesFar) << c.to;
   }
 }
 
@@ -287,6 +291,72 @@ TEST_F(StreamReadTest, LargePositionalReadsAskForManyPieces) {
     EXPECT_EQ(bytes.compare(0, content.size(), content), 0);
   }
   stream.closeFile(false);
+}
+
+// However many large reads there are, they leave room for everything else. One that was alone at
+// first gives way, too.
+TEST_F(StreamReadTest, LargePositionalReadsShareThePieces) {
+  constexpr uint32_t kReads = 16, kLength = 3 * kMiB;
+  const std::string content = test::SomeBytes(kLength);
+  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  const test::Fault hangs = {.procedure = FileReadMCProc, .times = -1, .delayMs = 60'000};
+  cluster_->Log();
+  const int first = cluster_->Inject(hangs);
+  std::vector<std::thread> readers;
+  std::vector<std::string> bytes(kReads, std::string(kLength, '\0'));
+  size_t pieces = 0;
+  for (std::string& to : bytes) {
+    readers.emplace_back([&] { EXPECT_EQ(stream.pread(0, to.data(), kLength), kLength); });
+    pieces += std::min<size_t>(64 / readers.size(), 16);
+    EXPECT_TRUE(cluster_->AwaitRequests(pieces, FileServerProgramId, FileReadMCProc));
+  }
+  cluster_->Log();
+  const int second = cluster_->Inject(hangs);
+  cluster_->Heal(first);
+  EXPECT_TRUE(cluster_->AwaitRequests(64, FileServerProgramId, FileReadMCProc));
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(Requests().size(), 64u);
+  cluster_->Heal(second);
+  for (std::thread& reader : readers) reader.join();
+  for (const std::string& got : bytes) EXPECT_TRUE(got == content);
+  stream.closeFile(false);
+}
+
+// Later writes may reach the servers first. A reader doesn't get the gap before them, but sees what
+// others have added.
+TEST_F(StreamReadTest, ReadsEndBeforeGaps) {
+  constexpr uint32_t kSize = 100 * kKiB, kMore = 28 * kKiB;
+  const std::string content = test::SomeBytes(kSize + 2 * kMore);
+  const InodeRef file = File(content.substr(0, kSize - kMore));
+  test::Store(*client_, file.get(), kSize - kMore, content.substr(kSize - kMore, kMore));
+  client_->isFuseClient = true;  // asks servers for what follows the known end
+  InodePlus reader(file, INPUT_STREAM, nullptr), writer(file, OUTPUT_STREAM, nullptr);
+  const auto write = [&](uint64_t at, uint32_t length) {
+    EXPECT_EQ(writer.pwrite(at, &content[at], length), length);
+    file->writes().FlushBuffersNoWait();
+  };
+  std::string bytes(kMiB, '\0');
+  write(0, 100);
+  EXPECT_EQ(reader.pread(0, bytes.data(), kMiB), kSize);
+  file->set_filesize(kSize);
+
+  cluster_->Log();
+  const int slowRead = cluster_->Inject({.procedure = FileReadMCProc, .holdMs = 60'000});
+  const int slowWrite = cluster_->Inject({.procedure = FileWriteMCProc, .holdMs = 60'000});
+  std::thread thread([&] { EXPECT_EQ(reader.pread(0, bytes.data(), kMiB), kSize); });
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileReadMCProc));
+  write(kSize, kMore);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+  write(kSize + kMore, kMore);
+  EXPECT_TRUE(test::Eventually([&] { return file->wbufCount == 1; }));
+  cluster_->Heal(slowRead);
+  thread.join();
+  cluster_->Heal(slowWrite);
+  EXPECT_EQ(reader.pread(0, bytes.data(), kMiB), content.size());
+  EXPECT_EQ(bytes.compare(0, content.size(), content), 0);
+  client_->isFuseClient = false;
+  reader.closeFile(false);
+  EXPECT_EQ(writer.closeFile(true), 0);
 }
 
 // A mount takes pages instead of copies.

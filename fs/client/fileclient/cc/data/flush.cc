@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/data/flush.h"
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/async/lanes.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/data/idleflusher.h"
@@ -13,6 +15,7 @@ void AwaitWritesWA::Run(int) {
   InodeWrites* const writes = inode->writesIfAny();
   if (!writes) {
     before = inode->dataVersion();
+    size = inode->fileSize();
     return Complete(0);
   }
   WriteBehind& behind = writes->behind();
@@ -40,6 +43,7 @@ void AwaitWritesWA::LookAtBuffers() {
   {
     MutexLock lock(writes.mtx_);
     before = inode->dataVersion();
+    size = std::max(inode->fileSize(), writes.maxEnd_);
     age_ = writes.nextAge_;
   }
   AwaitBuffers(0);

@@ -19,7 +19,9 @@ class AwaitWritesWA : public AsyncOp<AwaitWritesWA> {
   uint64_t start = 0;
   uint64_t end = ~0ull;  // after the last byte
 
-  Inode::DataVersion before;  // the data's version before the wait for buffers
+  // Before the wait for buffers:
+  Inode::DataVersion before;  // the data's version
+  uint64_t size = 0;          // the file's size; not less than what was written by then
 
  private:
   friend AsyncOp;

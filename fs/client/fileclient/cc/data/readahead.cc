@@ -29,10 +29,11 @@ ReadAheadWindow::Range ReadAheadWindow::MoveTo(uint64_t pos) {
     inSequence_ = std::min(inSequence_ + 1, kStart);
     return {};
   }
-  inSequence_ = 0;
-  start_ = pos;
   const uint64_t start = (former + 1) * kPageSize;
   const bool skips = start < pos && pos < end;
+  // A skip isn't a new start if it is shorter than what was read before it.
+  if (!skips || page - former > static_cast<uint64_t>(inSequence_)) start_ = pos;
+  inSequence_ = 0;
   if (skips) {
     end = page * kPageSize;
   } else {

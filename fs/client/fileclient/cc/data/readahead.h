@@ -44,7 +44,7 @@ class ReadAheadWindow {
  private:
   const bool enabled_;
   uint64_t pos_ = 0;
-  uint64_t start_ = 0;  // where it went after the last jump
+  uint64_t start_ = 0;  // where it went after the last jump; short skips don't count
   uint64_t raPos_ = 0;  // pieces have been queued up to here
   int inSequence_ = 0;  // pages since the last jump
 };

@@ -33,8 +33,9 @@ static bool HasWrites(const Inode& inode) {
 
 void SettledRead::Run(int) {
   const ReadArgs& args = read.args;
+  writes_.size = args.inode->fileSize();
   before = args.inode->dataVersion();
-  hasWrites_ = HasWrites(*args.inode);
+  hasWrites_ = HasWrites(*args.inode) || args.inode->fileSize() != writes_.size;
   if (!hasWrites_) return ReadOnce(0);
   writes_.inode = args.inode;
   writes_.start = args.startOff;
@@ -50,14 +51,23 @@ void SettledRead::Settled(int) {
 void SettledRead::ReadOnce(int) { Do<&SettledRead::Ended>(&read); }
 
 void SettledRead::Ended(int bytes) {
-  const ReadArgs& args = read.args;
-  if (hasWrites_ && bytes >= 0 && read.outcome.eof &&
-      args.startOff + static_cast<uint64_t>(bytes) < args.inode->fileSize()) {
+  if (bytes < 0) return Complete(bytes);
+  const Inode& inode = *read.args.inode;
+  const uint64_t start = read.args.startOff, end = start + static_cast<uint64_t>(bytes);
+  const uint64_t size = inode.fileSize();
+  if (hasWrites_ && read.outcome.eof && end < std::min(size, writes_.size)) {
     // The file is longer than that, but the data is still on its way.
     hasWrites_ = false;
     writes_.start = 0;
     writes_.end = ~0ull;
     return Do<&SettledRead::ReadOnce>(&writes_);
+  }
+  if (end > writes_.size && size > writes_.size && inode.dataVersion().version != before.version) {
+    // Later writes have made the file longer, and may have arrived in any order.
+    bytes = static_cast<int>(std::max(start, writes_.size) - start);
+    read.outcome.eof = true;
+    read.outcome.localBytesRead =
+        std::min(read.outcome.localBytesRead, static_cast<uint32_t>(bytes));
   }
   Complete(bytes);
 }
@@ -237,7 +247,14 @@ class PReadWA : public AsyncOp<PReadWA> {
   static constexpr uint32_t kPiece = 131072;
   static constexpr uint32_t kTierPiece = 4 * kPiece;  // as the tier takes longer to answer
   static constexpr int kMaxIov = kTierPiece / kPageSize + 1;
-  static constexpr uint64_t kMostHelpers = 16;
+  static constexpr int kMostHelpers = 16;
+  static constexpr int kMostPieces = 64;
+
+  // How many helpers a large read may have at present: all such reads share kMostPieces, as
+  // everything else in the process would wait behind more of them.
+  static int Share() {
+    return std::clamp(kMostPieces / std::max(numLarge_.load(), 1), 1, kMostHelpers);
+  }
 
   void Run(int) {
     if (whole_ == this) {
@@ -256,6 +273,10 @@ class PReadWA : public AsyncOp<PReadWA> {
 
   void GoOn() {
     const uint32_t size = PieceSize();
+    if (place_ >= Share()) {  // more reads have begun
+      done_ = length;
+      return End(0);
+    }
     done_ = std::min(whole_->next_.fetch_add(size, std::memory_order_relaxed), length);
     if (done_ == length) return End(0);
     ReadArgs& args = settled_.read.args;
@@ -278,11 +299,14 @@ class PReadWA : public AsyncOp<PReadWA> {
   bool GetHelp() {
     const uint64_t size = stream->inode()->fileSize();
     const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
-    const uint64_t count = std::min((present + PieceSize() - 1) / PieceSize(), kMostHelpers);
-    if (count < 2) return false;
+    const auto pieces = static_cast<int>((present + PieceSize() - 1) / PieceSize());
+    if (pieces < 2) return false;
+    ++numLarge_;
     helpers_ = std::make_unique<Together<PReadWA>>();
-    while (helpers_->ops.size() < count) {
+    const int count = std::min(pieces, Share());
+    for (int i = 0; i < count; ++i) {
       PReadWA& helper = helpers_->ops.emplace_back();
+      helper.place_ = i;
       helper.stream = stream;
       helper.pos = pos;
       helper.length = length;
@@ -308,12 +332,16 @@ class PReadWA : public AsyncOp<PReadWA> {
   void End(int err) {
     err_ = err;
     if (whole_ != this) return Complete(0);
+    if (helpers_) --numLarge_;
     if (!err) stream->CountRead(done_, local_);
     stream->Leave();
     Complete(err ? err : static_cast<int>(done_));
   }
 
+  static inline std::atomic<int> numLarge_{0};  // reads with helpers
+
   PReadWA* whole_ = this;          // whose pieces it reads
+  int place_ = 0;                  // among the helpers
   std::atomic<uint32_t> next_{0};  // the first piece that nobody has taken
   std::unique_ptr<Together<PReadWA>> helpers_;
   uint32_t done_ = 0;  // where the present piece begins or, at the end, where the read ended
