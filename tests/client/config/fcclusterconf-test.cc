@@ -215,6 +215,16 @@ TEST_F(ClustersTest, DefaultIsTheSameWhileDnsIsAway) {
   // A host that doesn't exist won't come back.
   EXPECT_STREQ(FCClusterConfParser(nullptr, true, "/site.xml").GetDefaultClusterName(), "beta");
 
+  // The list has only the server's address, so its name tells nothing until DNS is back.
+  std::ofstream(home_ + "/by_name.xml")
+      << "<a><b><name>fs.default.name</name><value>vexafs://far/</value></b></a>";
+  WriteList("beta 10.0.0.1\nalpha 10.0.0.99\n");
+  dnsIsAway = true;
+  FCClusterConfParser byName(nullptr, true, "/by_name.xml");
+  EXPECT_EQ(byName.GetDefaultClusterEntry(), nullptr);
+  dnsIsAway = false;
+  EXPECT_EQ(Name(byName.GetDefaultClusterEntry()), "alpha");
+
   WriteList("alpha far\nbeta far\ngamma far\n");
   dnsIsAway = true;
   FCClusterConfParser clusters(nullptr, false, nullptr);
