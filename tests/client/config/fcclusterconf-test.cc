@@ -160,7 +160,7 @@ TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
     bool isNamed;
   } cases[] = {
       {"a secure=false 10.0.0.1", false},
-      {"a 10.0.0.1:7222\r", false},
+      {"a 10.0.0.1:7222\r\n\r\n \t", false},
       {"a far", false},
       {"a\t10.0.0.1", true},
       {"a\tx 10.0.0.1", true},
@@ -171,10 +171,13 @@ TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
     WriteList(c.line);
     dnsIsAway = !c.isNamed;
     trace.Reset();
-    FCClusterConfParser(nullptr, false, nullptr);
+    FCClusterConfParser clusters(nullptr, false, nullptr);
+    clusters.RefreshClusters();
     std::string text(1 << 16, '\0');
     text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
-    EXPECT_EQ(text.find("No usable cluster") != text.npos, c.isNamed) << c.line;
+    const size_t first = text.find("No usable cluster");
+    EXPECT_EQ(first != text.npos, c.isNamed) << c.line;
+    EXPECT_EQ(text.find("No usable cluster", first + 1), text.npos) << "once is enough";
   }
   dnsIsAway = false;
 }

@@ -159,10 +159,15 @@ ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line)
   const bool isUsable = ParseClusterLine(line, kMaxHosts, true, &entry);
   // A tab becomes part of a name.
   if (!(isUsable || entry.tryLater) || entry.name.find('\t') != std::string::npos) {
-    TRACE(LibHdfsFCClusterConf, ERROR,
-          "No usable cluster in this line of the list (only blanks separate words, and hosts need "
-          "addresses): %s",
-          std::string(line).c_str());
+    MutexLock l(clusterTableMutex_);
+    const auto [text, isNew] = uselessLines_.emplace(line);
+    l.Unlock();
+    if (isNew) {
+      TRACE(LibHdfsFCClusterConf, ERROR,
+            "No usable cluster in this line of the list (only blanks separate words, and hosts "
+            "need addresses): %s",
+            text->c_str());
+    }
   }
   if (isUsable) return Add(std::move(entry));
   if (entry.tryLater) SetDefault(entry.name);
@@ -284,7 +289,8 @@ int FCClusterConfParser::ReadLines(std::vector<std::string>* lines) {
     std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     line.remove_prefix(std::min(line.find_first_not_of(" "), line.size()));
-    if (!line.empty() && !line.starts_with('#')) lines->emplace_back(line);
+    if (line.find_first_not_of(" \t\r") == line.npos || line.starts_with('#')) continue;
+    lines->emplace_back(line);
   }
   return 0;
 }

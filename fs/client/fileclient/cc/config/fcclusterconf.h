@@ -10,6 +10,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -92,6 +93,8 @@ class FCClusterConfParser {
   std::vector<std::unique_ptr<ClusterConfEntry>> clusterTable_ VEXA_GUARDED_BY(clusterTableMutex_);
   // The last one holds. Callers may still use the others.
   std::deque<std::string> defaultNames_ VEXA_GUARDED_BY(clusterTableMutex_);
+  // Named in the log already: the list is read again and again.
+  std::set<std::string> uselessLines_ VEXA_GUARDED_BY(clusterTableMutex_);
 
   // Held for reading while the file is read, for writing while it is replaced.
   SharedMutex clusterConfRWLock_;
