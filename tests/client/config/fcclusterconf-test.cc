@@ -160,7 +160,7 @@ TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
     bool isNamed;
   } cases[] = {
       {"a secure=false 10.0.0.1", false},
-      {"a 10.0.0.1:7222\r", false},
+      {"a 10.0.0.1:7222\r\n\r\n \t", false},
       {"a far", false},
       {"a\t10.0.0.1", true},
       {"a\tx 10.0.0.1", true},
@@ -171,10 +171,13 @@ TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
     WriteList(c.line);
     dnsIsAway = !c.isNamed;
     trace.Reset();
-    FCClusterConfParser(nullptr, false, nullptr);
+    FCClusterConfParser clusters(nullptr, false, nullptr);
+    clusters.RefreshClusters();
     std::string text(1 << 16, '\0');
     text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
-    EXPECT_EQ(text.find("No usable cluster") != text.npos, c.isNamed) << c.line;
+    const size_t first = text.find("No usable cluster");
+    EXPECT_EQ(first != text.npos, c.isNamed) << c.line;
+    EXPECT_EQ(text.find("No usable cluster", first + 1), text.npos) << "once is enough";
   }
   dnsIsAway = false;
 }
@@ -214,6 +217,16 @@ TEST_F(ClustersTest, DefaultIsTheSameWhileDnsIsAway) {
   }
   // A host that doesn't exist won't come back.
   EXPECT_STREQ(FCClusterConfParser(nullptr, true, "/site.xml").GetDefaultClusterName(), "beta");
+
+  // The list has only the server's address, so its name tells nothing until DNS is back.
+  std::ofstream(home_ + "/by_name.xml")
+      << "<a><b><name>fs.default.name</name><value>vexafs://far/</value></b></a>";
+  WriteList("beta 10.0.0.1\nalpha 10.0.0.99\n");
+  dnsIsAway = true;
+  FCClusterConfParser byName(nullptr, true, "/by_name.xml");
+  EXPECT_EQ(byName.GetDefaultClusterEntry(), nullptr);
+  dnsIsAway = false;
+  EXPECT_EQ(Name(byName.GetDefaultClusterEntry()), "alpha");
 
   WriteList("alpha far\nbeta far\ngamma far\n");
   dnsIsAway = true;

@@ -76,9 +76,9 @@ FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool parse
   const int err = ReadLines(&lines);
   for (const std::string& line : lines) ParseAndAddCluster(line);
   // The URI's cluster comes before the first of the list.
-  const std::string first = std::exchange(defaultName_, {});
+  const auto first = std::exchange(defaultNames_, {});
   ParseURI(defaultUri_.c_str());
-  if (!first.empty()) SetDefault(first);
+  if (!first.empty()) SetDefault(first[0]);
   if (!err) AddCluster("127.0.0.1", kZuvePort);
 }
 
@@ -92,7 +92,7 @@ ClusterConfEntry* FCClusterConfParser::Find(const Match& match) {
 
 const char* FCClusterConfParser::GetDefaultClusterName() {
   MutexLock l(clusterTableMutex_);
-  return defaultName_.empty() ? nullptr : defaultName_.c_str();
+  return defaultNames_.empty() ? nullptr : defaultNames_.back().c_str();
 }
 
 ClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
@@ -114,9 +114,11 @@ bool FCClusterConfParser::IsDefaultMissing() {
   return name && !LookupCluster(name);
 }
 
-void FCClusterConfParser::SetDefault(const std::string& name) {
+void FCClusterConfParser::SetDefault(const std::string& name, const std::string& insteadOf) {
   MutexLock l(clusterTableMutex_);
-  if (defaultName_.empty()) defaultName_ = name;
+  if (defaultNames_.empty() || (defaultNames_.back() == insteadOf && name != insteadOf)) {
+    defaultNames_.push_back(name);
+  }
 }
 
 ClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
@@ -157,10 +159,15 @@ ClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line)
   const bool isUsable = ParseClusterLine(line, kMaxHosts, true, &entry);
   // A tab becomes part of a name.
   if (!(isUsable || entry.tryLater) || entry.name.find('\t') != std::string::npos) {
-    TRACE(LibHdfsFCClusterConf, ERROR,
-          "No usable cluster in this line of the list (only blanks separate words, and hosts need "
-          "addresses): %s",
-          std::string(line).c_str());
+    MutexLock l(clusterTableMutex_);
+    const auto [text, isNew] = uselessLines_.emplace(line);
+    l.Unlock();
+    if (isNew) {
+      TRACE(LibHdfsFCClusterConf, ERROR,
+            "No usable cluster in this line of the list (only blanks separate words, and hosts "
+            "need addresses): %s",
+            text->c_str());
+    }
   }
   if (isUsable) return Add(std::move(entry));
   if (entry.tryLater) SetDefault(entry.name);
@@ -243,7 +250,7 @@ int FCClusterConfParser::ParseURI(const char* uri) {
   ZUVEHost server(known ? "" : ServerText(host, port));
   if (!server.ips.empty()) known = LookupCluster(server.ips[0].toString().c_str(), port);
   if (known) {
-    SetDefault(known->name);
+    SetDefault(known->name, name);  // that was a guess if DNS was away before
   } else if (!server.ips.empty()) {
     SetClusterConfParsingDone();
     Add({.name = name, .hosts = {std::move(server)}});
@@ -282,7 +289,8 @@ int FCClusterConfParser::ReadLines(std::vector<std::string>* lines) {
     std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     line.remove_prefix(std::min(line.find_first_not_of(" "), line.size()));
-    if (!line.empty() && !line.starts_with('#')) lines->emplace_back(line);
+    if (line.find_first_not_of(" \t\r") == line.npos || line.starts_with('#')) continue;
+    lines->emplace_back(line);
   }
   return 0;
 }

@@ -7,8 +7,10 @@
 #include <atomic>
 #include <cstdint>
 #include <ctime>
+#include <deque>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -78,7 +80,8 @@ class FCClusterConfParser {
 
   ClusterConfEntry* Find(const Match& match);
   ClusterConfEntry* Add(ClusterConfEntry&& entry);
-  void SetDefault(const std::string& name);  // if there is none yet
+  // If there is none yet, or only that one.
+  void SetDefault(const std::string& name, const std::string& insteadOf = {});
   ClusterConfEntry* ParseAndAddCluster(std::string_view line);
   // The lines of the files that name clusters, without comments.
   int ReadLines(std::vector<std::string>* lines);
@@ -88,7 +91,10 @@ class FCClusterConfParser {
   std::string defaultUri_;   // from the core-site file
   Mutex clusterTableMutex_;  // held briefly, with no other lock
   std::vector<std::unique_ptr<ClusterConfEntry>> clusterTable_ VEXA_GUARDED_BY(clusterTableMutex_);
-  std::string defaultName_ VEXA_GUARDED_BY(clusterTableMutex_);  // never changes once it is set
+  // The last one holds. Callers may still use the others.
+  std::deque<std::string> defaultNames_ VEXA_GUARDED_BY(clusterTableMutex_);
+  // Named in the log already: the list is read again and again.
+  std::set<std::string> uselessLines_ VEXA_GUARDED_BY(clusterTableMutex_);
 
   // Held for reading while the file is read, for writing while it is replaced.
   SharedMutex clusterConfRWLock_;
