@@ -22,7 +22,7 @@ class OptionsTest : public testing::Test {
   VexClientInitParams Read(const std::vector<std::string>& properties,
                            const VexClientInitParams& before = {}) {
     std::ofstream out(home_ + "/site.xml");
-    out << "<?xml version=\"1.0\"?>\n<!-- ours -->\n<configuration>\n";
+    out << "\n<?xml version=\"1.0\"?>\n<!---- ours -- not Java's --->\n<configuration>\n";
     for (const std::string& p : properties) {
       const size_t sign = p.find('=');
       out << "<property><name>" << p.substr(0, sign) << "</name><value>" << p.substr(sign + 1)

@@ -210,6 +210,17 @@ void Interrupt(void* properties) {
   if (p.text && !p.text->empty()) p.EndText();
 }
 
+// Blank lines before the declaration and dashes in comments have always been accepted here, but not
+// by expat.
+void MendForExpat(std::string* file) {
+  file->erase(0, file->find_first_not_of(" \t\r\n"));
+  for (size_t at = 0; (at = file->find("<!--", at)) != file->npos;) {
+    const size_t end = std::min(file->find("-->", at + 4), file->size());
+    std::replace(&(*file)[at + 4], &(*file)[end], '-', ' ');
+    at = end;
+  }
+}
+
 // Returns an empty text, or why the file can't be read; there are no properties then.
 std::string Parse(const std::string& file, bool isLatin1, SiteProperties* properties) {
   *properties = {.isLatin1 = isLatin1};
@@ -249,6 +260,7 @@ int ReadCoreSite(VexClientInitParams* params, const char* coreSitePath) {
   std::string file;
   SiteProperties properties;
   const int err = ReadFileHead(path, std::numeric_limits<int>::max(), &file);
+  MendForExpat(&file);
   std::string error = err ? strerror(err) : Parse(file, false, &properties);
   // People write comments in any encoding.
   if (!err && !error.empty()) error = Parse(file, true, &properties);
