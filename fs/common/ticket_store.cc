@@ -35,13 +35,21 @@ std::string& UserTicketPath() VEXA_REQUIRES(userTicketPathMtx) {
 
 // Whether nobody names this ticket file, and it or the link to it belongs to a stranger: neither to
 // root, nor to the process's user, nor to the one in its name, for whom the program may act.
+// Strangers can also give the name to a file of root's that everybody may write.
 bool IsStrangers(const std::string& path, uint32_t owner) {
-  if (!path.starts_with(kDefaultTicketFile)) return false;
+  constexpr size_t kIdAt = sizeof kDefaultTicketFile - 1;
+  if (!path.starts_with(kDefaultTicketFile) ||
+      path.find_first_not_of("0123456789", kIdAt) != path.npos) {
+    return false;
+  }
   const auto isExpected = [&path](uint32_t uid) {
     return IsTrustedOwner(uid) || path == kDefaultTicketFile + std::to_string(uid);
   };
   struct stat link;
-  if (isExpected(owner) && lstat(path.c_str(), &link) == 0 && isExpected(link.st_uid)) return false;
+  if (isExpected(owner) && lstat(path.c_str(), &link) == 0 && isExpected(link.st_uid) &&
+      link.st_nlink <= 1) {
+    return false;
+  }
   const char* const named = getenv(kTicketVariable);
   MutexLock l(userTicketPathMtx);
   return path != UserTicketPath() && (!named || path != named);

@@ -250,6 +250,9 @@ TEST_F(TicketTest, StrangersFilesHaveToBeNamed) {
   const std::string log = dir_ + "/log";
   std::ofstream(log) << Line("red", MakeFor("stranger"));
   unlink(file_.c_str());
+  ASSERT_EQ(link(log.c_str(), file_.c_str()), 0);
+  EXPECT_EQ(Lookup("red"), "user");
+  unlink(file_.c_str());
   ASSERT_EQ(symlink(log.c_str(), file_.c_str()), 0);
   ASSERT_EQ(lchown(file_.c_str(), user + 1, user + 1), 0);
   EXPECT_EQ(Lookup("red"), "user");
@@ -259,7 +262,11 @@ TEST_F(TicketTest, StrangersFilesHaveToBeNamed) {
   setenv("VEXA_TICKETFILE_LOCATION", file_.c_str(), 1);
   EXPECT_EQ(Lookup("red"), "stranger");
   unsetenv("VEXA_TICKETFILE_LOCATION");
-  unlink(file_.c_str());
+  // Services may share a file beside it.
+  const std::string shared = file_ + "_service";
+  ASSERT_EQ(rename(file_.c_str(), shared.c_str()), 0);
+  EXPECT_EQ(security_->SetTicketAndKeyFile(shared.c_str()), 0);
+  unlink(shared.c_str());
 }
 
 // While tickets are renewed, every look-up finds one, and never an older one than before.

@@ -248,9 +248,15 @@ static void TestGets(hb_client_t client) {
   EXPECT_ERR(ENOENT, Await(&refused, 2));
 }
 
+static char names[kNumRows][8];
+
+static void* HasAll(void* result) {
+  for (int i = 0; i < kNumRows; ++i) EXPECT(Has(result, names[i], values[i]));
+  return NULL;
+}
+
 /* Each of many columns is found, whatever else has its name, and the newest version of it. */
 static void TestManyColumns(hb_client_t client) {
-  static char names[kNumRows][8];
   hb_mutation_t change = NULL;
   hb_get_t get = Get("wide");
   EXPECT_ERR(0, hb_get_set_num_versions(get, 2));
@@ -271,8 +277,10 @@ static void TestManyColumns(hb_client_t client) {
   EXPECT_ERR(0, Send(client, change, NULL));
   hb_result_t result = Read(client, get);
   EXPECT(NumCells(result) == 2 * kNumRows + kNumRows / 2);
-  for (int i = 0; i < kNumRows; ++i) EXPECT(Has(result, names[i], values[i]));
   EXPECT(!Has(result, "c", "old"));
+  pthread_t threads[4];
+  for (int i = 0; i < 4; ++i) EXPECT_ERR(0, pthread_create(&threads[i], NULL, HasAll, result));
+  for (int i = 0; i < 4; ++i) EXPECT_ERR(0, pthread_join(threads[i], NULL));
   hb_result_destroy(result);
 }
 

@@ -1,8 +1,10 @@
 // Rows that programs get from the C table API.
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <map>
+#include <mutex>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -29,8 +31,10 @@ struct VexaDBResultHandle {
   // Made when the program first asks for a cell.
   std::vector<hb_cell_t> cells;
   std::vector<const hb_cell_t*> cellPointers;
-  int numSearches = 0;
-  std::map<ColumnName, const hb_cell_t*> newest = {};  // made for programs that search often
+  // For programs that search often. Once they have a cell, some search from several threads.
+  std::atomic<int> numSearches = 0;
+  std::once_flag hasNewest = {};
+  std::map<ColumnName, const hb_cell_t*> newest = {};
 
   const std::vector<hb_cell_t>& Cells();
   // The first version of the column, or null.
@@ -66,9 +70,9 @@ const hb_cell_t* VexaDBResultHandle::Find(const ColumnName& name) {
                                     [&](const hb_cell_t& cell) { return NameOf(cell) == name; });
     return found == all.end() ? nullptr : &*found;
   }
-  if (newest.empty()) {
+  std::call_once(hasNewest, [&] {
     for (const hb_cell_t& cell : all) newest.try_emplace(NameOf(cell), &cell);
-  }
+  });
   const auto found = newest.find(name);
   return found == newest.end() ? nullptr : found->second;
 }
