@@ -12,8 +12,9 @@
 namespace vexa::test {
 
 JavaProgram::JavaProgram(const std::vector<std::string>& args, bool checkJni) {
-  std::vector<std::string> words = {VEXA_TEST_JAVA, "-cp", VEXA_TEST_CLASSES, "-Xmx64m",
-                                    "-XX:+UseSerialGC"};
+  std::vector<std::string> words = {VEXA_TEST_JAVA,     "-cp",
+                                    VEXA_TEST_CLASSES,  "-Xmx64m",
+                                    "-XX:+UseSerialGC", "--enable-native-access=ALL-UNNAMED"};
   if (checkJni) words.push_back("-Xcheck:jni");
   words.insert(words.end(), args.begin(), args.end());
   std::vector<char*> argv;

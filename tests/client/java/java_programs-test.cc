@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/path_open.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/fileserver.pb.h"
@@ -93,9 +94,13 @@ TEST_F(JavaProgramsTest, UsersOfVirtualThreads) {
        cluster_->Requests(fs::FileServerProgramId, fs::PathWalkPlusProc)) {
     const auto walk = request.As<fs::PathWalkPlusRequest>();
     const int user = atoi(walk.pathcomponents(0).c_str());
-    if (!user) continue;
-    ++links;
-    EXPECT_EQ(walk.creds().uid(), static_cast<uint32_t>(user));
+    const uint32_t uid = walk.creds().uid();
+    if (user == 999) {
+      EXPECT_TRUE(uid == 999 || uid == fs::Identity::kNoId) << "with a full stack: " << uid;
+    } else if (user) {
+      ++links;
+      EXPECT_EQ(uid, static_cast<uint32_t>(user));
+    }
   }
   EXPECT_EQ(links, 2000);
 }

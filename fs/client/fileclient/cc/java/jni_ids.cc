@@ -304,6 +304,19 @@ const ErrorValueFieldsInfo* ErrorValueFieldsInfo::GetInfo(JNIEnv* env, jobject e
                                        fill);
 }
 
+const ThreadMethodsInfo* ThreadMethodsInfo::GetInfo(JNIEnv* env) {
+  const auto fill = [env](Lookup& in, ThreadMethodsInfo& ids) {
+    in.Method(&ids.JMID_getId, "getId", "()J");
+    if (!in.ok()) return;
+    ids.JMID_currentThread =
+        env->GetStaticMethodID(ids.javaClass, "currentThread", "()Ljava/lang/Thread;");
+    ids.JMID_isVirtual = env->GetMethodID(ids.javaClass, "isVirtual", "()Z");
+    ClearException(env);
+  };
+  const auto findClass = [env] { return env->FindClass("java/lang/Thread"); };
+  return GetOrBuild<ThreadMethodsInfo>(env, "ThreadMethodsInfo", "Thread", findClass, fill);
+}
+
 const InodeAttrFieldsInfo* InodeAttrFieldsInfo::GetInfo(JNIEnv* env, jobject inodeAttr) {
   const auto fill = [](Lookup& in, InodeAttrFieldsInfo& ids) {
     in.Field(&ids.FID_cid, "cid", "I");

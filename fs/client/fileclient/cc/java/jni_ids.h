@@ -133,6 +133,13 @@ struct ErrorValueFieldsInfo : JavaIds {
   static const ErrorValueFieldsInfo* GetInfo(JNIEnv* env, jobject errorValue);
 };
 
+// java/lang/Thread
+struct ThreadMethodsInfo : JavaIds {
+  jmethodID JMID_currentThread, JMID_getId;
+  jmethodID JMID_isVirtual;  // null before Java 21
+  static const ThreadMethodsInfo* GetInfo(JNIEnv* env);
+};
+
 // ---- Results, found by class name
 
 // com/vexa/fs/jni/IPPort

@@ -1,8 +1,10 @@
 #include "fs/client/fileclient/cc/java/virtualthread.h"
 
+#include <memory>
 #include <unordered_map>
 #include <utility>
 
+#include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
 #include "fs/common/mutex.h"
 
@@ -30,29 +32,27 @@ void ForgetEndedThreads(JNIEnv* env) VEXA_REQUIRES(virtualThreadsMutex) {
   manyVirtualThreads = 1000 + 2 * virtualThreads.size();
 }
 
-// Null before Java 21.
-jmethodID FindIsVirtual(JNIEnv* env, jclass thread) {
-  const jmethodID found = env->GetMethodID(thread, "isVirtual", "()Z");
-  return ClearException(env) ? nullptr : found;
-}
-
 thread_local bool isInNative = false;  // of a virtual thread
 
 IdentityRef* UserOfVirtualThread(JNIEnv* env) {
   static thread_local bool isOther = false;  // a system thread that runs no virtual ones
   if (isOther || isInNative) return nullptr;
-  static const auto type =
-      static_cast<jclass>(env->NewGlobalRef(env->FindClass("java/lang/Thread")));
-  static const jmethodID isVirtual = FindIsVirtual(env, type);
-  static const jmethodID getId = env->GetMethodID(type, "getId", "()J");
-  static const jmethodID current =
-      env->GetStaticMethodID(type, "currentThread", "()Ljava/lang/Thread;");
+  const ThreadMethodsInfo* const ids = ThreadMethodsInfo::GetInfo(env);
+  if (!ids || !ids->JMID_isVirtual) return nullptr;
 
-  const LocalRef<> thread(env, env->CallStaticObjectMethod(type, current));
-  isOther = ClearException(env) || !isVirtual || !env->CallBooleanMethod(thread.get(), isVirtual);
-  if (ClearException(env) || isOther) return nullptr;
-  const jlong id = env->CallLongMethod(thread.get(), getId);
-  if (ClearException(env)) return nullptr;
+  const LocalRef<> thread(env,
+                          env->CallStaticObjectMethod(ids->javaClass, ids->JMID_currentThread));
+  const bool isVirtual =
+      !env->ExceptionCheck() && env->CallBooleanMethod(thread.get(), ids->JMID_isVirtual);
+  const jlong id =
+      !env->ExceptionCheck() && isVirtual ? env->CallLongMethod(thread.get(), ids->JMID_getId) : 0;
+  if (ClearException(env)) {
+    // Its stack is nearly full. Better it acts for nobody than for the wrong user.
+    SetThreadUser(std::make_shared<Identity>(Identity{.hasNoGroups = true}));
+    return nullptr;
+  }
+  isOther = !isVirtual;
+  if (isOther) return nullptr;
 
   MutexLock lock(virtualThreadsMutex);
   if (virtualThreads.size() >= manyVirtualThreads) ForgetEndedThreads(env);

@@ -19,6 +19,16 @@ public class VirtualProgram {
     VexaClient natives = new VexaClient();
     long client = VexaClient.OpenClient2("local", new byte[0][], new int[0], new long[0], null,
         false, new ClientInitParams(), null, null, false, new ErrorValue());
+    threads.submit(() -> {
+      VexaUserInfo user = new VexaUserInfo();
+      user.uid = 999;
+      natives.getattr(client, "/", false, null, new ErrorValue(), user);
+      try {
+        fillStack(natives, client, 0);
+      } catch (StackOverflowError e) {
+        // as it should
+      }
+    }).get();
     for (int i = 0; i < 2000; i++) {
       VexaUserInfo user = new VexaUserInfo();
       user.uid = 1000 + i;
@@ -33,5 +43,12 @@ public class VirtualProgram {
     threads.awaitTermination(60, java.util.concurrent.TimeUnit.SECONDS);
     System.out.println("done");
     System.exit(0);
+  }
+
+  // Near the end of a stack there is room for a native, but not for the Java methods that it calls.
+  private static void fillStack(VexaClient natives, long client, int depth) {
+    if (depth % 8 == 0) natives.readlink(client, "/999", new ErrorValue());
+    new OndrelJniAdmin().CloseAdmin(client);  // does nothing
+    fillStack(natives, client, depth + 1);
   }
 }
