@@ -100,7 +100,7 @@ TEST_F(SealedWrites, AlsoForOlderServers) {
       test::NewFile(*client_, {.compressor = CompressionType::LZ4, .sealed = true});
   InodePlus stream(file, READ_WRITE_STREAM, nullptr);
   cluster_->Log();
-  cluster_->Inject({.procedure = FileWriteMCProc, .times = -1, .reject = 2});
+  cluster_->Inject({.procedure = FileWriteMCProc, .times = -1, .apply = false, .reject = 2});
   ASSERT_EQ(stream.write(content.data(), 500'000), 500'000);
   EXPECT_EQ(stream.flushBuffers(), 0);
   const auto requests = cluster_->Requests(FileServerProgramId, FileWriteProc);

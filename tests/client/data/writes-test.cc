@@ -256,8 +256,11 @@ TEST_F(WritesTest, OlderServers) {
           const InodeRef file =
               test::NewFile(*client_, {.chunkSize = kMiB, .compressor = compressor});
           cluster_->Log();
-          cluster_->Inject(
-              {.server = older, .procedure = FileWriteMCProc, .times = -1, .reject = 2});
+          cluster_->Inject({.server = older,
+                            .procedure = FileWriteMCProc,
+                            .times = -1,
+                            .apply = false,
+                            .reject = 2});
           InodePlus stream(file, OUTPUT_STREAM, nullptr);
           EXPECT_EQ(stream.write(content.data(), size), size);
           EXPECT_EQ(stream.closeFile(true), 0);

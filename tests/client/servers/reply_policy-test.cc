@@ -182,6 +182,15 @@ TEST(ReplyPolicy, PlainTextIsNotSentForEver) {
   EXPECT_EQ(sent, kHardTries);
 }
 
+// An older server may be busy for so long that the client tries the newer procedure many times.
+TEST(ReplyPolicy, BusyOlderServersDontLoseData) {
+  Tries tries = Hard(0);
+  for (int i = 0; i < 10; ++i) {
+    EXPECT_TRUE(JudgeReply(Unknown(28, FileWriteMCProc), &tries).again);
+    EXPECT_TRUE(JudgeReply(Update(ErrServerRetry), &tries).again);
+  }
+}
+
 TEST(Backoff, GrowsToALimit) {
   std::string gateway, zuve;
   for (int n = 0; n <= 12; ++n) gateway += std::to_string(GatewayBackoffSecs(n)) + ' ';

@@ -101,6 +101,7 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
   const int err = reply.rpcError ? reply.rpcError : reply.status;
   if (err == 0 || FatalError(err)) return Done(err);
   if (err == ENOSYS) return JudgeUnknownProcedure(reply, tries);
+  tries->fallbacks = 0;  // before a later try, the client may have returned to the newer form
   // Only root's servers and those of the segment's group may use it.
   if (reply.status == EFAULT && reply.localTransfer) {
     return {.again = true, .error = EFAULT, .unsupported = Unsupported::kSharedMemory};
