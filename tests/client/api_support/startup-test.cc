@@ -48,6 +48,9 @@ TEST(StartupDeathTest, OnlyOnTheHostServersGetSharedMemory) {
 
 TEST(StartupDeathTest, AUserNamespaceMayLackThePlatformsGroup) {
   if (system("unshare --user true") != 0) GTEST_SKIP() << "no right to make a user namespace";
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer's own thread keeps the process in its user namespace";
+#endif
   test::MakeHome();
   const auto start = [] {
     if (unshare(CLONE_NEWUSER) != 0) _exit(2);

@@ -74,10 +74,11 @@ static void TestTables(void) {
   EXPECT_ERR(0, hb_admin_create(connection, &admin));
   EXPECT_ERR(0, hb_coldesc_create((const byte_t*)"f", 1, &family));
   EXPECT_ERR(0, hb_admin_table_create(admin, NULL, "/t1", &family, 1));
-  EXPECT_ERR(0, vdb_admin_table_set_as_olt(admin, NULL, "/t1"));
+  /* These two are for C++ programs, and may change errno. */
+  EXPECT(vdb_admin_table_set_as_olt(admin, NULL, "/t1") == 0);
   void *client = NULL, *table = NULL;
   EXPECT_ERR(0, vdb_set_cluster_table("/t1", cluster, path));
-  EXPECT_ERR(0, vdb_set_client_inode(cluster, path, &client, &table));
+  EXPECT(vdb_set_client_inode(cluster, path, &client, &table) == 0);
   EXPECT(client && table);
   if (table) CloseInode(client, table, true);
   EXPECT_ERR(ENOENT, vdb_set_client_inode(cluster, "/none", &client, &table));
