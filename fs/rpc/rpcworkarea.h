@@ -141,14 +141,14 @@ struct RpcIovReader {
 // Everything below is for the RPC layer, except dataRecd. It is used on the server thread of the
 // binding, by functions of RpcBinding, RpcConnection and RpcBindingInstance.
 //
-//   state where the work area is
-//   Invalid with its owner: before the call, and again once the completion is posted
-//   WaitingToXmit with the binding: in xmitQ_ until a connection takes it
-//   Xmitting with a connection, which writes the frame (xmitQ_)
-//   WaitingForReply in the table of calls
-//   InDispatch with the reader that has taken it out of the table for its reply
-//   InDataRead with a connection, which reads data into the buffers (reading_)
-//   AtCompression with an offload thread that serialises or parses the message
+//   state            where the work area is
+//   Invalid          with its owner: before the call, and again once the completion is posted
+//   WaitingToXmit    with the binding: in xmitQ_ until a connection takes it
+//   Xmitting         with a connection, which writes the frame (xmitQ_)
+//   WaitingForReply  in the table of calls
+//   InDispatch       with the reader that has taken it out of the table for its reply
+//   InDataRead       with a connection, which reads data into the buffers (reading_)
+//   AtCompression    with an offload thread that serialises or parses the message
 //
 // From WaitingToXmit to InDataRead it may also be in the time-out wheel, and a call is in the table
 // from when its frame is built until its reply is matched. A peer can answer before it has the

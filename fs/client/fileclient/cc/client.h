@@ -4,14 +4,13 @@
 // It owns the parts below and what they share; operations on files are functions that take it, in
 // the headers named after their task (open.h, create.h, readrpc.h).
 //
-// Locks of the client layer. Each class says how its own are ordered. Of different classes, only
-// these may be held together, the outer one first:
-//   InodePlus::streamMtx_, PageCache::cacheMtx_, Inode::sizeLock_
-//   InodeWrites::mtx_, IdleFlusherList::idleListLock_
-//   a shard of InodeTab, Inode::sizeLock_
-//   TablePutsImpl::mtx_, PutFlusher::mtx_ or WriteQueue::qMtx_
-//   any of them, locks of the page pools (pagepool.h)
-// None is held during a request, a sleep, a callback, or the release of an object of another owner.
+// Locks of the client layer. Each class says how its own are ordered. While one is held, no lock of
+// another class is taken, except those marked as innermost and those of fs/common. Two kinds come
+// before all of these:
+//   InodePlus::streamMtx_, held for a whole read or write, also while that waits for servers
+//   locks of layers above, such as a consumer's
+// No other lock of this layer is held during a remote call, a sleep, a callback, or the release of
+// an object of another owner.
 #pragma once
 
 #include <atomic>

@@ -64,7 +64,7 @@ class OndrelTopicFeed : public OndrelMagic {
   const bool shouldCacheSendBuffer_;
 
   // Written once, before normalized_ is set.
-  Mutex normalizedMtx_;
+  Mutex normalizedMtx_;  // innermost
   std::atomic<bool> normalized_{false};
   size_t removed_ = 0;  // bytes at the front of the full name
   uint64_t hashCode_;

@@ -1,6 +1,16 @@
 // Steps of asynchronous operations that may block: flushing a file's buffers, closing a stream,
 // dropping the last reference of an inode. They run on the worker pool, which starts a thread when
 // none is free, so one step may wait for another.
+//
+// Which thread runs my job?
+//
+//   it is given to     may wait for  and runs
+//   -----------------  ------------  ------------------------------------------------------------
+//   GlobalDispatch     nothing       on the one thread of its queue, after those before it
+//   WorkerPool         anything      at once, on a thread of its own
+//   AsyncTaskExecutor  anything      likewise, for the calling thread's user
+//   ContainerLanes     a container   in its turn, so that a silent server keeps few threads
+//   VexaThreadPool     a table       likewise; on other threads if it calls the program
 #pragma once
 
 #include <functional>

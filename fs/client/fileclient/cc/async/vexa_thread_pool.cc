@@ -181,7 +181,7 @@ class RequestPool {
   }
 
   ContainerLanes lanes_{{.ofContainer = 1}, ContainerLanes::kWaits};
-  Mutex mtx_;
+  Mutex mtx_;  // innermost
   CondVar handlesTaken_;
   int64_t maxQueue_ VEXA_GUARDED_BY(mtx_) = 0;  // if all have the same target; 0: no limit
   // How many handles there are in lanes: for each target, and in all.

@@ -76,7 +76,7 @@ struct Option {
       member;
   const char* key;  // null: only programs set it
   Rule rule;
-  const char* help;  // empty: the key's other option has it
+  const char* help;  // empty: not in OPTIONS.md
 };
 
 #define VEXA_OPTION_ROW(type, name, defaultValue, key, rule, help) {&Record::name, key, rule, help},
@@ -369,8 +369,8 @@ This file is made from `options.h` and `options.cc`.
 
 The options in `core-site.xml` come first. It lies in `hadoop/hadoop-VERSION/etc/hadoop` below
 `VEXA_HOME`; VERSION stands in `hadoop/hadoopversion`, otherwise it is 3.3.4. A value outside its
-range counts as not given. Those of the spoofed user aren't used, and Java programs bring their own
-choice for the version check. Programs for streams take `fs.vexa.hardmount` and
+range counts as not given. `hadoop.spoofed.user.*` changes nothing, and Java programs bring their
+own choice for the version check. Programs for streams take `fs.vexa.hardmount` and
 `fs.vexa.rpc.timeout` from their own configuration, see `streams.h`.
 
 Connections to tables also need `conf/dbclient.conf`, which may be empty. Its lines are `key=value`,

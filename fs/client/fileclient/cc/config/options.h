@@ -24,12 +24,11 @@ namespace vexa::fs {
 // or Java programs lose all their options.
 // clang-format off
 #define VEXA_CLIENT_OPTIONS(X)                                                                     \
-  /* Identity and tickets */                                                                       \
-  X(std::string, spoofedUser, "root", "hadoop.spoofed.user.username", Text,                        \
-    "user as whom to act when spoofing is on")                                                     \
-  X(int, spoofedUid, 0, "hadoop.spoofed.user.uid", Any, "that user's id")                          \
-  X(std::string, spoofedGroup, "root", "hadoop.spoofed.user.groupname", Text, "that user's group") \
-  X(int, spoofedGid, 0, "hadoop.spoofed.user.gid", Any, "that group's id")                         \
+  /* Identity and tickets. Nothing uses the spoofed user. */                                       \
+  X(std::string, spoofedUser, "root", "hadoop.spoofed.user.username", Text, "")                    \
+  X(int, spoofedUid, 0, "hadoop.spoofed.user.uid", Any, "")                                        \
+  X(std::string, spoofedGroup, "root", "hadoop.spoofed.user.groupname", Text, "")                  \
+  X(int, spoofedGid, 0, "hadoop.spoofed.user.gid", Any, "")                                        \
   X(bool, resolveUserAtServer, false, "fs.vexa.server.resolve.user", OnlyTrue,                     \
     "let the cluster look up users and groups")                                                    \
   X(uint64_t, uidCacheTimeoutSeconds, 1800, "fs.vexa.uid.cache.timeout.seconds", AtLeast(0),       \
@@ -54,7 +53,8 @@ namespace vexa::fs {
     "retry without end while servers are away; but reads of tiered data give up after 30 s when "  \
     "the gateway of the volume was never known")                                                   \
   X(int, rpcServerSelectFuncType, 0, "fs.vexa.rpc.server.select.func", Between(0, 2),              \
-    "how to choose among the ports of a server")                                              \
+    "which port of a server gets a container's requests. 0: it may differ between hosts; 1: it "   \
+    "is the same for all; 2: it may differ between processes")                                     \
   X(bool, shuffleZuveBindings, true, "shuffle.zuve.bindings", OnlyFalse,                           \
     "ask the ZUVE servers in random order")                                                        \
   X(bool, useSingleBrennPort, false, nullptr, Any, "use one port of each file server")             \

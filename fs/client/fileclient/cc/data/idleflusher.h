@@ -21,7 +21,7 @@ enum InodeDeferredOpType : int { SETMTIME = 1, SETATIME = 2 };
 
 // One for each client, which owns it. One of the client's threads runs it once a second.
 //
-// The two locks are never held together. idleListLock_ may be taken under InodeWrites::mtx_.
+// The two locks are never held together.
 class IdleFlusherList {
  public:
   explicit IdleFlusherList(VexClient* client) : client_(client) {}
@@ -71,7 +71,7 @@ class IdleFlusherList {
   VexClient* const client_;
   std::atomic<int> numBuffers_{0};
 
-  Mutex idleListLock_;
+  Mutex idleListLock_;  // innermost
   LinkedList<InodeWrites, &InodeWrites::pendingLink_> pending_ VEXA_GUARDED_BY(idleListLock_);
 
   Mutex inodeDeferredOpListLock_;

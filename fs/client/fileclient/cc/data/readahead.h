@@ -68,7 +68,7 @@ class RAList {
  private:
   void runner();
 
-  Mutex listMtx_;
+  Mutex listMtx_;  // innermost
   IdleThreads idle_;
   LinkedList<RAWorker, &RAWorker::link> queue_ VEXA_GUARDED_BY(listMtx_);
   int maxThreads_ VEXA_GUARDED_BY(listMtx_) = 16;

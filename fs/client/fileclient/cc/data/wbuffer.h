@@ -46,7 +46,7 @@ struct WrittenAs {
 //   kHeld     InodeWrites: complete, but an older one that overlaps it has to arrive first
 //   kQueued   InodeWrites, until a WriteTurn comes
 //   kSent     one flusher
-// kInline   a writer that sends it itself, and so learns of a failure; all bytes are its own
+//   kInline   a writer that sends it itself, and so learns of a failure; all bytes are its own
 //   kCut      nobody: it stands for a change of the file's size, see InodeWrites::Cut
 // InodeWrites knows its place in the file all the time. Afterwards it goes back to a pool.
 class VexClntWriteBuffer {

@@ -80,7 +80,7 @@ class FuseReads : public ReadAheadGuard {
   const Locks locks_;
   bool raEnabled_ = false;
 
-  Mutex raLock_;  // innermost
+  Mutex raLock_;
   ReadPattern pattern_ VEXA_GUARDED_BY(raLock_);
 };
 

@@ -72,8 +72,8 @@ int ChooseBinding(int func, uint32_t cid, int numBindings, uint32_t salt, uint32
 // "Blocks" below means that the call may ask the ZUVE and sleep, on a hard mount until a ZUVE
 // answers.
 //
-// cidMtx_ and snapCidMapMtx_ are never held together, nor with a lock of another class, nor during
-// requests, sleeps or the creation of bindings.
+// cidMtx_ and snapCidMapMtx_ are never held together, nor during requests, sleeps or the creation
+// of bindings.
 class CidCache {
  public:
   static constexpr int NumCacheEntries = 4096;
@@ -312,7 +312,7 @@ class CidCache {
   ServerTable servers_;  // changed under cidMtx_
   std::array<Silence, 4096> getSilences_;  // by container; a few may share one
 
-  Mutex cidMtx_;
+  Mutex cidMtx_;  // innermost
   std::unordered_map<uint32_t, std::unique_ptr<CidCacheEntry>> entries_ VEXA_GUARDED_BY(cidMtx_);
   std::unordered_map<uint32_t, std::shared_ptr<Lookup>> lookups_ VEXA_GUARDED_BY(cidMtx_);
   // Entries that can be removed, the least recently used first.
@@ -320,7 +320,7 @@ class CidCache {
   std::string myTopology_ VEXA_GUARDED_BY(cidMtx_);
   int64_t myTopologyLastRefreshedMs_ VEXA_GUARDED_BY(cidMtx_) = 0;
 
-  Mutex snapCidMapMtx_;
+  Mutex snapCidMapMtx_;  // innermost
   std::unordered_map<uint32_t, uint32_t> snapCidMap_ VEXA_GUARDED_BY(snapCidMapMtx_);
 };
 

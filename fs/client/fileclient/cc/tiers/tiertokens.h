@@ -82,7 +82,7 @@ class StripeletTokenCache : public InodeExtension {
   void Erase(std::map<Key, Record>::iterator record) VEXA_REQUIRES(mtx_);
   void Drop();
 
-  Mutex mtx_;  // only for the tables, never held during a request
+  Mutex mtx_;  // innermost
   std::map<Key, Record> records_ VEXA_GUARDED_BY(mtx_);
   std::set<Key> fetching_ VEXA_GUARDED_BY(mtx_);
   WaitList fetched_ VEXA_GUARDED_BY(mtx_);  // woken when any of them is done

@@ -22,9 +22,9 @@ class MessageFetcher;
 // Where it stands with the fetcher of its server:
 //   kIdle     its buffers are full, it has an error, it is paused, or its next request waits a bit
 //   kActive   the next request takes it along
-// kFetching a request for its messages is under way; nobody waits for it
-// kQuiet    the server says that there is nothing new, and will tell when there is
-// kStarting the offset to begin at isn't known yet
+//   kFetching a request for its messages is under way; nobody waits for it
+//   kQuiet    the server says that there is nothing new, and will tell when there is
+//   kStarting the offset to begin at isn't known yet
 //
 // All but what is constant, and the scanner, which has its own lock, is guarded by the consumer's
 // listenerMtx_.

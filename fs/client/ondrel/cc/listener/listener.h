@@ -56,8 +56,8 @@ using TopicFeedToFeedBuffer =
 // One lock, listenerMtx_, guards everything that isn't constant, also in topic entries, feed
 // buffers and fetchers. It is free during requests, callbacks, the opening of streams and the
 // release of scanners. After one of these, check whether the consumer was closed, and look
-// partitions up again by their handles. Inner locks: those of scanners, and the client's
-// openStreamMutex_.
+// partitions up again by their handles. Inner locks: those of scanners, and any that are marked as
+// innermost.
 //
 // Changes of the subscription take turns, also while they wait for servers and callbacks; see
 // SubscriptionTurn. Polls, heartbeats, pauses and seeks don't need a turn.

@@ -46,7 +46,7 @@ struct SendTarget {
 // happens to the entry, and the destructor never has to wait.
 //
 // mtx_ is free during requests, callbacks and the release of batches. Under it only the lock of the
-// producer's FlushSchedule is taken. Any thread may call it.
+// producer's FlushSchedule and innermost ones are taken. Any thread may call it.
 class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
  public:
   OndrelSendBuffer(std::shared_ptr<OndrelProducer> producer, SendTarget target,

@@ -24,8 +24,8 @@ class CfIdPathMap;  // cfidpathmap.h
 // One version of a table's schema. Never changes once it is shared: code that reads a row takes
 // everything from the same one, even if the table is altered meanwhile.
 struct TableSchema {
-  uint64_t version = 0;     // schemaVersion_
-  uint64_t versionPri = 0;  // schemaVersionPri_
+  uint64_t version = 0;
+  uint64_t versionPri = 0;  // a second one, which look-ups of tablets and scans tell the server
 
   // Kind of the table.
   bool json = false;

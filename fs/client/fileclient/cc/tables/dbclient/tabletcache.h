@@ -61,7 +61,7 @@ class TabletCache {
   void InvalidateTabletEntry(const TabletEntry& tablet);
   void ClearTabletCache();
 
-  static void SetLimit(int32_t tablets);  // TabletLRUlimit
+  static void SetLimit(int32_t tablets);  // of all tables together
 
  private:
   friend class AllTabletCaches;
