@@ -160,7 +160,7 @@ TEST(Turns, ASingleJobAtATime) {
   Turns turns({.ofContainer = 1, .ofServer = 1});
   GlobalDispatchWA job, lookUp;
   turns.Add({.cid = 1}, &job);
-  turns.Add({.cid = ~1u}, &lookUp);
+  turns.Add({.cid = Turns::Urgent(1)}, &lookUp);
   Turns::Place place;
   for (int i = 0; i < 7; ++i) turns.Tick();
   EXPECT_EQ(turns.Next(&place), &lookUp);

@@ -23,6 +23,7 @@
 #include "fs/client/fileclient/cc/async/vexa_thread_pool.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
+#include "fs/client/fileclient/cc/libhbase/tablecache.h"
 #include "fs/client/fileclient/cc/libhbase/vdb.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
@@ -1078,6 +1079,35 @@ TEST_F(TableApiTest, RowsThatATableRefusesComeBeforeThoseThatItLoses) {
   Destroy(client);
 }
 
+// They may have reached the table in another order, and more come while the first ones go on.
+TEST_F(TableApiTest, RowsThatATableLosesGoOnInTheirOrder) {
+  struct Row final : fs::ClientAsyncHandle {
+    explicit Row(std::function<void()> f) : run(std::move(f)) {}
+    void doWork() override { run(); }
+    const std::function<void()> run;
+  };
+  TableRef table;
+  VexaDBTableCache tables(std::shared_ptr<fs::VexClient>(client_, [](fs::VexClient*) {}));
+  ASSERT_EQ(tables.getVexaTableInode(table_, &table), 0);
+  std::atomic<int> order{0};
+  std::promise<void> gate;
+  const auto add = [&](int row) { order = 10 * order + row; };
+  Row waits([&] { gate.get_future().wait(); });
+  Row third([&] { add(3); }), second([&] { add(2); }), first([&] {
+    add(1);
+    const TableLines::StaleRow stale{3, &third};
+    table->lines->Leave(table, &stale);
+  });
+  table->lines->Of("k").Enqueue(&waits, false);
+  for (const TableLines::StaleRow& stale : {TableLines::StaleRow{2, &second}, {1, &first}}) {
+    table->lines->Leave(table, &stale);
+  }
+  gate.set_value();
+  // The cache and this test have the table, too.
+  EXPECT_TRUE(test::Eventually([&] { return order > 99 && table.use_count() == 2; }));
+  EXPECT_EQ(order, 123);
+}
+
 // Many rows wait when the first ones learn that the table has gone.
 TEST_F(TableApiTest, RowsThatWaitArentTriedWhereOthersWereRefused) {
   constexpr size_t kRows = 500;
@@ -1383,9 +1413,19 @@ TEST_F(TableApiTest, EachConnectionActsForItsUser) {
   hb_client_t others, ours = Client();
   ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "alice", &connection), 0);
   ASSERT_EQ(hb_client_create(connection, &others), 0);
-  EXPECT_EQ(GetError(others), 0);
-  std::atomic<int> ended{0}, failed{0};
   cluster_->Log();
+  EXPECT_EQ(GetError(others), 0);
+  EXPECT_EQ(Scan(others), Model());
+  const auto users = [&]<typename Message>(int procedure, const Message&) {
+    std::set<uint32_t> uids;
+    for (const test::Request& request : cluster_->Requests(fs::DBServerProgramId, procedure)) {
+      uids.insert(request.As<Message>().creds().uid());
+    }
+    return uids;
+  };
+  EXPECT_EQ(users(fs::GetProc, fs::GetRequest()), std::set{2001u});
+  EXPECT_EQ(users(fs::ScanProc, fs::ScanRequest()), std::set{2001u});
+  std::atomic<int> ended{0}, failed{0};
   for (int i = 0; i < 20; ++i) {
     Put(i % 2 ? others : ours, new Change{std::to_string(i), "1", &ended, &failed});
   }
@@ -1398,6 +1438,12 @@ TEST_F(TableApiTest, EachConnectionActsForItsUser) {
     rows[put.creds().uid()] += put.compressedrows_size();
   }
   EXPECT_EQ(rows, (std::map<uint32_t, int>{{getuid(), 10}, {2001, 10}}));
+  fs::VexClntFileAttr onlyOurs;
+  onlyOurs.mode = 0700;
+  ASSERT_EQ(fs::mkdirs(client_, "/private", onlyOurs, nullptr), 0);
+  table_ = "/private/table";
+  Create();
+  EXPECT_EQ(GetError(others), EACCES);
   EXPECT_EQ(fs::ThreadUser(), nullptr) << "the caller's thread stays as it was";
   Destroy(ours);
   Destroy(others);

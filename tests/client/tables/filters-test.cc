@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_filtser.h"
+#include "fs/common/gtrace.h"
 #include "fs/proto/dbfilters.pb.h"
 
 namespace vexa::fs {
@@ -151,6 +152,22 @@ TEST(FilterText, Kinds) {
            {"PrefixFilter('a', 'b') AND PrefixFilter('c')", "refused"},
        }) {
     Check(c);
+  }
+}
+
+// For want of operators, only the last filter counts.
+TEST(FilterText, LogNamesWhatIsLeftOver) {
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+  GTraceSingleThread& trace = GT.load()->GetMyGT();
+  trace.Reset();
+  EXPECT_EQ(Parse("RowFilter(=) (WHILE KeyOnlyFilter()) (SKIP PageFilter(1)) "
+                  "(PageFilter(2) OR PageFilter(3)) PrefixFilter('a')"),
+            "a");
+  std::string text(1 << 16, '\0');
+  text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+  for (const char* line : {"Stack still has 4 - ", " 0: FilterList", " 1: SkipFilter",
+                           " 2: WhileMatchFilter", " 3: RowFilter"}) {
+    EXPECT_NE(text.find(line + std::string("\n")), text.npos) << line << "\n" << text;
   }
 }
 

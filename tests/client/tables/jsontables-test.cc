@@ -369,6 +369,19 @@ TEST_F(JsonTablesTest, OnlyOneConditionalPutWins) {
   jsonCheckAndDelete(&arena_, table_.get(), {changes + 1, 1}, false);
   EXPECT_TRUE(changes[1].executed);
   EXPECT_FALSE(Get("key2") || Get("key9"));
+
+  // Those of one row in their order.
+  std::deque<FilterMsg> conditions;
+  std::vector<JsonChange> steps;
+  for (int64_t n = kLast; n < kLast + 20; ++n) {
+    JsonRecord* const next = NewRecord("key");
+    next->set("a.n", n + 1);
+    steps.push_back({next, &conditions.emplace_back(IfNumberIs(&arena_, family, n))});
+  }
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = JsonUpdateAndGetProc, .holdMs = 100});
+  jsonCheckAndPut(&arena_, table_.get(), steps, false);
+  for (const JsonChange& step : steps) EXPECT_TRUE(step.executed);
 }
 
 TEST_F(JsonTablesTest, FamiliesThatAreNew) {

@@ -523,6 +523,7 @@ TEST_F(PutsTest, AClosingClientSendsWhatIsLeft) {
   ASSERT_TRUE(table);
   TestPut* const put = new TestPut("a", "1", TYPE_PUT_ROW);
   EXPECT_EQ(Table::Of(*table).puts().PutRow(put, 50, nullptr), 0);
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .holdMs = 100});
   table.reset();
   client.reset();
   EXPECT_EQ(Stored(), (Model{{"a", "1"}}));

@@ -123,26 +123,27 @@ TEST_F(RowsTest, ArePutAndRead) {
   for (const How how : {kBatched, kMultiTablet}) {
     cluster_->Log();
     const ClientStats& stats = *clientStats.load();
-    const uint64_t before = stats.stgaalloc;
+    const uint64_t before = stats.stgaalloc, multiBefore = stats.mtgaalloc;
     const Read read = Get(keys, how);
     EXPECT_EQ(read.err, 0);
     EXPECT_EQ(read.rows, rows);
     EXPECT_EQ(stats.stgaalloc - before, how == kBatched ? 4u : 0u);
-    EXPECT_EQ(stats.mtgaalloc > 0, how == kMultiTablet);
+    EXPECT_EQ(stats.mtgaalloc > multiBefore, how == kMultiTablet);
     // Each request has up to 100 keys: of one tablet, or of one server.
     EXPECT_EQ(Requests(GetProc), how == kBatched ? 4u : 0u);
     EXPECT_EQ(Requests(MultiTabletGetProc) > 0, how == kMultiTablet);
   }
   EXPECT_EQ(Get({}).err, 0);
 
-  // Buffered rows are seen by gets that flush them.
-  const auto put = MakePut("buffered", "1");
+  // Buffered rows are seen by gets that flush them. This one is its tablet's first.
+  const auto put = MakePut("k", "1");
   VexaCPut empty("empty", TYPE_PUT_ROW);
   std::vector<ApiCommonPut*> list = {&empty, put.get()};
   EXPECT_EQ(apiCommonPutOrDelete(&list, table_.get(), {}), 0);
   EXPECT_EQ(list, std::vector<ApiCommonPut*>({&empty, nullptr}));
-  EXPECT_EQ(Get({"buffered"}, kBatched, false).rows, Model());
-  EXPECT_EQ(Get({"buffered"}).rows, Model({{"buffered", "1"}}));
+  EXPECT_EQ(Get({"k"}, kBatched, false).rows, Model());
+  cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .holdMs = 100});
+  EXPECT_EQ(Get({"k"}).rows, Model({{"k", "1"}}));
 }
 
 // The puts of a mutation go together or not at all. Those that buffers would destroy are destroyed
@@ -339,6 +340,10 @@ TEST_F(RowsTest, CountAndGrow) {
 TEST_F(RowsTest, ChangeUnderCondition) {
   MakeTable();
   const auto put = [&](const StringRef& value) { return MakePut("r", value); };
+  const auto buffer = [&](VexaCPut* row) {
+    std::vector<ApiCommonPut*> list = {row};
+    EXPECT_EQ(apiCommonPutOrDelete(&list, table_.get(), {}), 0);
+  };
   const auto check = [&](const char* expected, VexaCPut* change) {
     CellCondition condition{.key = "r", .family = family_, .column = "q"};
     if (expected) condition.value = expected;
@@ -352,6 +357,9 @@ TEST_F(RowsTest, ChangeUnderCondition) {
   EXPECT_FALSE(check("1", put("").get()));
   EXPECT_TRUE(check("2", put("").get()));
   EXPECT_EQ(Get({"r"}).rows, Model());
+  const auto own = put("3"), newer = put("4");
+  buffer(own.get());
+  EXPECT_TRUE(check("3", put("").get()));
   VexaCPut later("r", TYPE_DELETE_ROW_BUFFERED);
   EXPECT_EQ(apiCommonCheckAndPutOrDeleteRPC(&later, table_.get(), true, {.key = "r"}), EINVAL);
 
@@ -376,6 +384,18 @@ TEST_F(RowsTest, ChangeUnderCondition) {
   EXPECT_FALSE(update("2", false, "ValueFilter(=, 'binary:x')"));
   EXPECT_TRUE(update("3", false, "ValueFilter(=, 'binary:1')"));
   EXPECT_EQ(Get({"r"}).rows["r"], "3");
+  buffer(newer.get());
+  EXPECT_TRUE(update("5", false, "ValueFilter(=, 'binary:4')"));
+
+  // Of many changes at once, the last one stays.
+  std::deque<string> values;
+  std::vector<std::unique_ptr<VexaCPut>> puts;
+  std::vector<ApiCommonPut*> list;
+  for (int i = 0; i < 40; ++i) {
+    list.push_back(puts.emplace_back(put(values.emplace_back(std::to_string(i)))).get());
+  }
+  EXPECT_EQ(apiCommonUpdateAndGetRPC(list, table_.get(), true, {.key = "r"}, false), 0);
+  EXPECT_EQ(Get({"r"}).rows["r"], "39");
   EXPECT_EQ(apiCommonUpdateAndGetRPC({}, table_.get(), true, {.key = "r"}, false), EINVAL);
 }
 

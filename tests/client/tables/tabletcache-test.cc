@@ -69,10 +69,14 @@ TEST(TabletCache, AgreesWithAPlainList) {
 
 TEST(TabletCache, OlderAnswersDontReplaceNewerOnes) {
   TabletCache cache(nullptr);
-  cache.AddTabletEntry(Tablet("", "m", 1, 20));
+  const TabletRef moved = Tablet("", "m", 1, 20);
+  cache.AddTabletEntry(moved);
   cache.AddTabletEntry(Tablet("", "", 2, 10));
   EXPECT_EQ(IdOf(cache.Find("a")), 1u);
   EXPECT_EQ(IdOf(cache.Find("z")), 0u);
+  cache.InvalidateTabletEntry(*moved);
+  cache.AddTabletEntry(Tablet("", "m", 1, 30));  // asked for before that
+  EXPECT_EQ(IdOf(cache.Find("a")), 0u);
 }
 
 TEST(TabletCache, ForgetsWhatWasUnusedForLongest) {

@@ -32,8 +32,6 @@ void ContainerLanes::Limit(const LaneLimits& limits) {
 
 // ---- Into a lane
 
-static uint32_t ContainerOf(uint32_t cid) { return Turns::IsUrgent(cid) ? ~cid : cid; }
-
 void ContainerLanes::Run(VexClient* client, uint32_t cid, std::function<void()> job) {
   Run(client, cid, Workers::MakeStep(std::move(job)));
 }
@@ -49,7 +47,7 @@ bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, 
   // Stands for the servers of jobs that need several containers.
   constexpr int kSeveral = -1;
   VexClient* const client = key.first;
-  const uint32_t cid = ContainerOf(key.second);
+  const uint32_t cid = Turns::ContainerOf(key.second);
   *lane = {client, kind_ == kFindsLane ? Turns::kNoServer : 0, key.second};
   if (!client) return true;
   // Jobs that keep their order do so whatever their servers, unless that would take for ever.
@@ -72,7 +70,7 @@ bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, 
 void ContainerLanes::LookUp(const ContainerKey& key, GlobalDispatchWA* job) {
   constexpr int kAskAgainMs = 5000;
   int master = 0;
-  if (!key.first->FindMasterOf(ContainerOf(key.second), &master)) {
+  if (!key.first->FindMasterOf(Turns::ContainerOf(key.second), &master)) {
     return WorkerPool::RunAfter(kAskAgainMs, [this, key, job] { LookUp(key, job); });
   }
   StepList jobs;

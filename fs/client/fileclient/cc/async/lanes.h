@@ -37,9 +37,9 @@ class ContainerLanes {
 
   void Limit(const LaneLimits& limits);
 
-  // `cid` is 0 for a job that needs several containers, and ~cid for an urgent one: a look-up in
-  // that container, or data that somebody waits for. Those have a lane of their own, so that they
-  // needn't wait for slower ones.
+  // `cid` is 0 for a job that needs several containers, and Turns::Urgent(cid) for an urgent one: a
+  // look-up in that container, or data that somebody waits for. Those have a lane of their own, so
+  // that they needn't wait for slower ones.
   void Run(VexClient* client, uint32_t cid, std::function<void()> job);
   // The same without copying: the step is part of the caller's work area.
   void Run(VexClient* client, uint32_t cid, GlobalDispatchWA* step);

@@ -46,11 +46,14 @@ class Turns {
     VexClient* client = nullptr;
     int server = 0;
     // 0: several containers, or none yet. Such a lane has no limit of its own, unless its jobs need
-    // no server. ~cid: urgent ones, see ContainerLanes::Run.
+    // no server. Urgent(cid): its urgent jobs.
     uint32_t cid = 0;
     auto operator<=>(const LaneKey&) const = default;
   };
+  // Stands for the container's urgent jobs in place of its id: see ContainerLanes::Run.
+  static uint32_t Urgent(uint32_t cid) { return ~cid; }
   static bool IsUrgent(uint32_t cid) { return cid > INT32_MAX; }
+  static uint32_t ContainerOf(uint32_t cid) { return IsUrgent(cid) ? ~cid : cid; }
   struct Place {  // what a job takes while it runs
     Lane* lane = nullptr;
     uint32_t tick = 0;  // when it began

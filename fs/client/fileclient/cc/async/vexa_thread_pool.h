@@ -26,7 +26,8 @@ class ClientAsyncHandle {
 // Whose servers a handle will wait for. The client has to last until the handle has run.
 struct HandleTarget {
   VexClient* client = nullptr;  // null: it needs no server
-  uint32_t cid = 0;             // 0: several containers; ~cid: it only looks up something there
+  // 0: several containers. Turns::Urgent(cid): it only looks up something there.
+  uint32_t cid = 0;
   auto operator<=>(const HandleTarget&) const = default;
 };
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "fs/client/fileclient/cc/async/turns.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/data/writerpc.h"
@@ -104,7 +105,9 @@ class WriteTurn : public WriteBuffer {
   WriteTurn(Inode* inode, uint32_t cid, bool isUrgent)
       : inode_(InodeRef::Share(inode)), cid_(cid), isUrgent_(isUrgent) {}
 
-  Target FindTarget() override { return {inode_->client(), isUrgent_ ? ~cid_ : cid_}; }
+  Target FindTarget() override {
+    return {inode_->client(), isUrgent_ ? Turns::Urgent(cid_) : cid_};
+  }
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override { delete this; }
 

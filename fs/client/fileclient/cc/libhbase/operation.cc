@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "fs/client/fileclient/cc/async/turns.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/table_mapping.h"
@@ -100,7 +101,7 @@ bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const Strin
   mustFindTablet_ = cid == 0;
   hasGivenUp_ = false;
   if (mustFindTablet_) {
-    cid = ~vdbInode_->inode->primaryFid().cid;
+    cid = Turns::Urgent(vdbInode_->inode->primaryFid().cid);
     if (!lookUps_) ++*(lookUps_ = NumLookUps(key));
   }
   return VexaThreadPool::EnqueueHandle(this, failIfQueueFull,
@@ -117,7 +118,7 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
         !vexClient->HasSilentMaster(tableCid)) {
       mustFindTablet_ = true;
       ++*(lookUps_ = NumLookUps(key));
-      VexaThreadPool::MoveHandle(this, {vexClient, ~tableCid});
+      VexaThreadPool::MoveHandle(this, {vexClient, Turns::Urgent(tableCid)});
       return true;
     }
     EndLookUp();
@@ -128,13 +129,12 @@ bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const String
     const AsUserOf user(*client.vdbConn);
     int err = user.err();
     if (!err && !ContainerOf(key, &tablet)) {
-      // Look-ups may hang although their server answers gets.
       CidCache& places = vexClient->cidCache();
       const auto lookUp = [&] {
         return Table::Of(*vdbInode_->inode).tablets().GetTabletEntry(key, &tablet);
       };
-      const bool isTooLate = IsLate(client) && places.HoldsUpGets(~tableCid);
-      err = isTooLate ? EAGAIN : places.WatchGet(~tableCid, lookUp);
+      const bool isTooLate = IsLate(client) && places.HoldsUpLookUps(tableCid);
+      err = isTooLate ? EAGAIN : places.WatchLookUp(tableCid, lookUp);
     }
     // After other errors, the request itself fails in the same way.
     hasGivenUp_ = err == EAGAIN && !vexClient->mountMode().IsHard();

@@ -12,6 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "fs/client/fileclient/cc/async/turns.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/servers/quick_routes.h"
@@ -137,6 +138,14 @@ class CidCache {
   // Whether a get for the container would probably have to wait for long.
   bool HoldsUpGets(uint32_t cid) {
     return HasSilentMaster(cid) || getSilences_[cid % getSilences_.size()].IsLongerThan(3000);
+  }
+  // Likewise for look-ups of tablets there, which may hang although the server answers gets.
+  template <typename F>
+  int WatchLookUp(uint32_t cid, F lookUp) {
+    return WatchGet(Turns::Urgent(cid), lookUp);
+  }
+  bool HoldsUpLookUps(uint32_t cid) {
+    return getSilences_[Turns::Urgent(cid) % getSilences_.size()].IsLongerThan(3000);
   }
 
   // ---- What was learned about a server or container

@@ -17,8 +17,11 @@ enum Operator { kOpen, kSkip, kWhile, kAnd, kOr };
 
 int Precedence(Operator op) { return op == kSkip || op == kWhile ? 1 : op == kAnd ? 2 : 3; }
 
-// Empty when the arguments were wrong. That fails the text only if the filter is needed.
-using Operand = std::optional<FilterMsg>;
+struct Operand {
+  std::string_view name;
+  // Empty when the arguments were wrong. That fails the text only if the filter is needed.
+  std::optional<FilterMsg> message = {};
+};
 
 // Reads the text once, with a stack of operators and one of filters. Before an operator is pushed,
 // those on the stack that bind tighter are applied.
@@ -34,12 +37,17 @@ class Parser {
       if (!Apply()) return false;
     }
     if (filters_.size() > 1) {
-      TRACE(Client, ERROR, "Stack still has %d - ", static_cast<int>(filters_.size() - 1));
+      const int left = static_cast<int>(filters_.size() - 1);
+      TRACE(Client, ERROR, "Stack still has %d - ", left);
+      for (int i = 0; i < left; ++i) {
+        const std::string_view name = filters_.end()[-2 - i].name;  // from the top
+        TRACE(Client, ERROR, " %d: %.*s", i, static_cast<int>(name.size()), name.data());
+      }
     }
-    return !filters_.empty() && filters_.back();
+    return !filters_.empty() && filters_.back().message;
   }
 
-  FilterMsg& result() { return *filters_.back(); }
+  FilterMsg& result() { return *filters_.back().message; }
 
  private:
   bool Next() {
@@ -97,11 +105,14 @@ class Parser {
                           : op == kSkip ? "Incorrect input string - a SKIP wraps a filter"
                                         : "Incorrect input string - a WHILE wraps a filter");
     }
-    if (op == kOpen || !filters_.back()) return true;
+    if (op == kOpen) return true;
+    Operand& filter = filters_.back();
+    filter.name = op == kSkip ? "SkipFilter" : "WhileMatchFilter";
+    if (!filter.message) return true;
     FilterMsg child;
-    child.Swap(&*filters_.back());
+    child.Swap(&*filter.message);
     BuildFilterWrapper(op == kSkip ? FilterWrapper::kSkip : FilterWrapper::kWhile, &child,
-                       &*filters_.back());
+                       &*filter.message);
     return true;
   }
 
@@ -117,15 +128,15 @@ class Parser {
     std::vector<FilterMsg> children;
     bool complete = true;
     for (auto it = filters_.end() - count; it != filters_.end(); ++it) {
-      if (*it) {
-        children.push_back(std::move(**it));
+      if (it->message) {
+        children.push_back(std::move(*it->message));
       } else {
         complete = false;
       }
     }
     filters_.resize(filters_.size() - count);
-    filters_.emplace_back();
-    if (complete) BuildFilterList(op == kAnd, &children, &filters_.back().emplace());
+    Operand& list = filters_.emplace_back(Operand{"FilterList"});
+    if (complete) BuildFilterList(op == kAnd, &children, &list.message.emplace());
     return true;
   }
 
@@ -151,8 +162,8 @@ class Parser {
     if (nameEnd > close || !getFilterArguments(text_.substr(nameEnd, close + 1 - nameEnd), &args)) {
       return RefuseFilter("Error extracting filter : Invalid argument(22)");
     }
-    Operand& filter = filters_.emplace_back(std::in_place);
-    if (!BuildFilter(*kind, args, &*filter)) filter.reset();
+    Operand& filter = filters_.emplace_back(Operand{name});
+    if (!BuildFilter(*kind, args, &filter.message.emplace())) filter.message.reset();
     pos_ = close + 1;
     return true;
   }
