@@ -112,7 +112,7 @@ __attribute__((constructor)) void KeepProgramsAtExit() {
   }
 }
 
-bool Load(Library library, std::string* log) {
+bool Load(Library library, int flags, std::string* log) {
   const auto& [name, files] = kLibraries[library];
   if (loaded[library]) {
     *log += std::string(name) + " is already loaded \n";
@@ -120,7 +120,7 @@ bool Load(Library library, std::string* log) {
   }
   std::string errors;
   for (const char* file : files) {
-    if (void* handle = dlopen(file, RTLD_NOW | utils::DeepBind())) {
+    if (void* handle = dlopen(file, flags)) {
       KeepAtExit(handle);
       Bind(library, handle);
       loaded[library] = true;
@@ -163,7 +163,10 @@ int OsslDyn::init(std::string* log) {
     return 0;
   }
   log->clear();
-  if (!Load(kSsl, log) || !Load(kCrypto, log)) {
+  const int flags = RTLD_NOW | (HasRival() ? utils::DeepBind() : 0);
+  // The dynamic loader loses memory when libssl brings libcrypto.
+  dlopen(kLibraries[kCrypto].files[0], flags);
+  if (!Load(kSsl, flags, log) || !Load(kCrypto, flags, log)) {
     *log += "Cannot Initialize OpenSSL";
     return -1;
   }
@@ -172,8 +175,11 @@ int OsslDyn::init(std::string* log) {
 }
 
 bool OsslDyn::HasRival() const {
-  void* const exported = dlsym(RTLD_DEFAULT, "SSL_CTX_new");
-  return exported && exported != bound[k_SSL_CTX_new];
+  for (int f = 0; f < kNumFunctions; ++f) {
+    void* const exported = dlsym(RTLD_DEFAULT, kFunctions[f].name);
+    if (exported && exported != bound[f]) return true;
+  }
+  return false;
 }
 
 }  // namespace vexa::fs

@@ -21,8 +21,8 @@ class OsslDyn {
   // does it, too.
   int init(std::string* log);
 
-  // After `init`: the program exports another OpenSSL, which libraries would call that are loaded
-  // without utils::DeepBind().
+  // The program exports functions of another OpenSSL, which libraries would call that are loaded
+  // without utils::DeepBind(). Before `init`, any OpenSSL is another one.
   bool HasRival() const;
 
  private:

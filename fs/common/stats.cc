@@ -68,16 +68,16 @@ Stats* Stats::CreateShm(key_t key, size_t size, StatsProcessId id, int mode) {
 Stats* Stats::CreateAnonymousShm(size_t size, int* shmid, StatsProcessId id) {
   *shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0666);
   if (*shmid < 0) {
-    printf("***shmget failed, errno %d\n", errno);
+    fprintf(stderr, "***shmget failed, errno %d\n", errno);
     return nullptr;
   }
   void* addr = shmat(*shmid, nullptr, 0);
   const bool attached = addr != reinterpret_cast<void*>(-1);
   if (!attached) {
-    printf("shmat: could not attach to shared memory id %d, errno %d\n", *shmid, errno);
+    fprintf(stderr, "shmat: could not attach to shared memory id %d, errno %d\n", *shmid, errno);
   }
   if (shmctl(*shmid, IPC_RMID, nullptr) != 0) {
-    printf("Failed shm-rmid for shmid %d, error %d\n", *shmid, errno);
+    fprintf(stderr, "Failed shm-rmid for shmid %d, error %d\n", *shmid, errno);
     if (attached) shmdt(addr);
     return nullptr;
   }

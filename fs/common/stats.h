@@ -139,7 +139,8 @@ class Stats {
   // Creates the segment, or attaches an existing one that is large enough. A smaller one is
   // replaced.
   static Stats* CreateShm(key_t key, size_t size, StatsProcessId id, int mode);
-  // Creates a segment that is removed when the last process detaches it.
+  // Creates a segment that is removed when the last process detaches it. Every program has one, so
+  // this one's line goes to standard error.
   static Stats* CreateAnonymousShm(size_t size, int* shmid, StatsProcessId id);
   static Stats* AttachShm(key_t key, size_t size, StatsProcessId id);
   // StatsProcessIdMonitor may only read and gets no entry in the process table.

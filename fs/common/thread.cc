@@ -24,21 +24,23 @@ void* Run(void* arg) {
 
 // Signals that a thread causes itself aren't blocked, for crash handlers and Java machines, and
 // neither is the profiler's. Nor are those by which garbage collectors stop all threads that have
-// run their program's code, as callbacks do.
+// run their program's code, as callbacks do. Their handlers block nearly all other signals, those
+// of a program's timers hardly any.
 sigset_t AsynchronousSignals() {
   sigset_t set;
   sigfillset(&set);
   for (int sig : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT, SIGPROF}) {
     sigdelset(&set, sig);
   }
-  const auto allowIfHandled = [&set](int sig) {
+  const auto allowIfCollectors = [&set](int sig) {
     struct sigaction action;
     if (sigaction(sig, nullptr, &action) != 0) return;
-    if (action.sa_handler != SIG_DFL && action.sa_handler != SIG_IGN) sigdelset(&set, sig);
+    const bool isHandled = action.sa_handler != SIG_DFL && action.sa_handler != SIG_IGN;
+    if (isHandled && sigismember(&action.sa_mask, SIGALRM) == 1) sigdelset(&set, sig);
   };
-  allowIfHandled(SIGPWR);
-  allowIfHandled(SIGXCPU);
-  for (int sig = SIGRTMIN; sig <= SIGRTMAX; ++sig) allowIfHandled(sig);
+  allowIfCollectors(SIGPWR);
+  allowIfCollectors(SIGXCPU);
+  for (int sig = SIGRTMIN; sig <= SIGRTMAX; ++sig) allowIfCollectors(sig);
   return set;
 }
 

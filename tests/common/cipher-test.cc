@@ -1,11 +1,24 @@
 #include "fs/common/cipher.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <cstdlib>
+#include <cstring>
 #include <random>
 #include <string>
 #include <vector>
+
+#include "fs/common/ossl_dyn.h"
+
+static int copies;
+
+// As in programs with an allocator of their own.
+extern "C" char* strdup(const char* text) noexcept {
+  ++copies;
+  return strcpy(static_cast<char*>(malloc(strlen(text) + 1)), text);
+}
 
 namespace vexa::fs {
 namespace {
@@ -52,6 +65,16 @@ const Bytes kIv = Hex("f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff");
 const Bytes kPlain =
     Hex("6bc1bee22e409f96e93d7e117393172aae2d8a571e03ac9c9eb76fac45af8e51"
         "30c81c46a35ce411e5fbc1191a0a52eff69f2445df4f9b17ad2b417be66c3710");
+
+// Otherwise, another `free` gets what `strdup` returns.
+TEST(CipherTest, OpenSslUsesTheProgramsAllocator) {
+  ASSERT_TRUE(initOssl());
+  void* const library = dlopen("libcrypto.so.3", RTLD_NOW | RTLD_NOLOAD);
+  ASSERT_TRUE(library);
+  copies = 0;
+  reinterpret_cast<void (*)(const char*)>(dlsym(library, "OPENSSL_config"))("test");
+  EXPECT_EQ(copies, 1);
+}
 
 TEST(CipherTest, CounterModeVector) {
   Bytes out(64);

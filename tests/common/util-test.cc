@@ -226,6 +226,10 @@ TEST_F(SharedStats, PrivateSegmentGoesWithItsUsers) {
   ASSERT_NE(stats, nullptr);
   shmdt(stats);
   EXPECT_EQ(Stats::AttachShm(id, StatsProcessIdMonitor), nullptr);
+
+  testing::internal::CaptureStdout();  // where the data of many programs goes
+  EXPECT_EQ(Stats::CreateAnonymousShm(SIZE_MAX, &id, StatsProcessIdClient), nullptr);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
 }
 
 TEST_F(SharedStats, KeyIsThePortOfTheFileServer) {

@@ -108,10 +108,13 @@ TEST(WorkerPool, EveryJobRunsOnce) {
   EXPECT_LE(WorkerPool::Threads(), 64 + 16);
 }
 
-TEST(Threads, GetSignalsOfGarbageCollectors) {
+TEST(Threads, GetSignalsOfGarbageCollectorsOnly) {
   const int signals[] = {SIGPWR, SIGXCPU, SIGRTMIN, SIGRTMAX, SIGTERM};
-  for (const bool isHandled : {false, true}) {
-    for (const int sig : signals) signal(sig, isHandled ? [](int) {} : SIG_DFL);
+  struct sigaction none = {}, timers = {}, collectors = {};
+  timers.sa_handler = collectors.sa_handler = [](int) {};
+  sigfillset(&collectors.sa_mask);
+  for (const struct sigaction* action : {&none, &timers, &collectors}) {
+    for (const int sig : signals) sigaction(sig, action, nullptr);
     sigset_t blocked;
     std::latch isKnown(1);
     const auto tell = [&] {
@@ -121,7 +124,7 @@ TEST(Threads, GetSignalsOfGarbageCollectors) {
     ASSERT_EQ(StartThread("test", tell), 0);
     isKnown.wait();
     for (const int sig : signals) {
-      EXPECT_EQ(sigismember(&blocked, sig), !isHandled || sig == SIGTERM) << sig;
+      EXPECT_EQ(sigismember(&blocked, sig), action != &collectors || sig == SIGTERM) << sig;
     }
   }
   for (const int sig : signals) signal(sig, SIG_DFL);

@@ -217,12 +217,12 @@ TEST_F(ZuveClientTest, TellsEachNodesErrorNowAndThen) {
   GTraceSingleThread& trace = GT.load()->GetMyGT();
   const std::unique_ptr<ZuveClient> client = Client();
   // Calls ten times. How often the log tells this.
-  const auto told = [&](const std::string& line) {
+  const auto told = [&](const std::string& line, bool fails = true) {
     trace.Reset();
     const zuve::ClusterInfoRequest request;
     zuve::ClusterInfoResponse reply;
     for (int i = 0; i < 10; ++i)
-      EXPECT_NE(client->Call(kRead, request, &reply, {.limitMs = 900}), 0);
+      EXPECT_EQ(client->Call(kRead, request, &reply, {.limitMs = 900}) != 0, fails);
     std::string text(1 << 16, '\0');
     text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
     int count = 0;
@@ -238,6 +238,9 @@ TEST_F(ZuveClientTest, TellsEachNodesErrorNowAndThen) {
   world->cluster.Inject({.program = ZuveProgramId, .times = -1, .status = EIO});
   EXPECT_EQ(told("returned status 5"), 10);
   world->cluster.Heal();
+  // A cluster without a master is unusual; a node that isn't the master isn't.
+  world->cluster.Inject({.program = ZuveProgramId, .times = 2, .status = EROFS});
+  EXPECT_EQ(told("to ZUVE failed", false), 0);
   world->cluster.Inject({.program = ZuveProgramId, .times = -1, .status = EROFS});
   EXPECT_EQ(told("to ZUVE failed with error 30"), 3);
 }

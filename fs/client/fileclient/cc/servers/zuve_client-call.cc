@@ -91,6 +91,9 @@ ZuveVerdict ZuveCallWA::Judge(int rpcError) {
 
   if (!rpcError && !status) return verdict;
   const std::string peer = node_ ? node_->GetPeerSockAddr() : "(none)";
+  // Nothing unusual, unless all nodes say so.
+  const bool isOnlyNotMaster =
+      verdict.step == ZuveStep::kNextMaster && tries_.moves < zuve_->numZuveBindings() - 1;
   if (rpcError == ErrTicketExpired || rpcError == ErrNoTicket || rpcError == ErrInvalidTicket) {
     TRACE(
         Cidcache, ERROR,
@@ -105,7 +108,7 @@ ZuveVerdict ZuveCallWA::Judge(int rpcError) {
     TRACE_FAILURE(Cidcache, status == EAGAIN ? ENOENT : status,
                   "RPC to ZUVE %s, proc %u returned status %d(%s)", peer.c_str(), request_.procId,
                   status, STRERROR(status));
-  } else if (zuve_->MustTell(node_, verdict.error)) {
+  } else if (!isOnlyNotMaster && zuve_->MustTell(node_, verdict.error)) {
     TRACE(Cidcache, ERROR, "RPC proc %d to ZUVE failed with error %d(%s), zuve %s, numTries %d",
           request_.procId, verdict.error, STRERROR(verdict.error), peer.c_str(), tries_.count);
   }
