@@ -100,8 +100,8 @@ TEST(DataMaskTest, Table) {
     EXPECT_EQ(byName, &masks[i]);
     // The function of a mask works for exactly the types that the mask applies to. For arrays, the
     // type of the elements counts.
-    int64_t value[2] = {}, out[2];
     for (int type = 0; type < FIELD_TYPE_ARRAY; ++type) {
+      int64_t value[2] = {}, out[2] = {};
       const bool fits = masks[i].ddm_ptr(static_cast<FIELDTYPE>(type), value, out) != -1;
       EXPECT_EQ(fits, masks[i].app[type]) << masks[i].name << " " << type;
     }

@@ -216,9 +216,22 @@ TEST_F(BulkLoaderTest, TheFirstErrorEndsTheLoad) {
        EPROTO},
       {"a table that isn't meant for it", [&] { return answer({.status = EOPNOTSUPP}), 0; },
        EOPNOTSUPP},
+      {"a file that can't be written",
+       [&] {
+         cluster_->Inject(
+             {.program = FileServerProgramId, .procedure = FileWriteMCProc, .status = EIO});
+         return 0;
+       },
+       EIO},
       {"a tablet that has moved", [&] { return cluster_->Order("move " + path_ + " x"), 0; },
        ESTALE},
       {"nothing, then", [] { return 0; }, 0},
+      {"nothing, although the tablet is split at the last row",
+       [&] {
+         EXPECT_EQ(Append(2), 0);
+         return cluster_->Order("split " + path_ + " " + Key(2)), 0;
+       },
+       0},
   };
   Make(false);
   EXPECT_EQ(loader_->Init(table_.get(), ""), EINVAL);

@@ -11,6 +11,7 @@
 #include <future>
 #include <map>
 #include <memory>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -37,6 +38,7 @@ enum class Face { kWaits, kCallsBack };
 
 class ScansTest : public test::TableTest {
  protected:
+  static void SetUpTestSuite() { SetUpWithUsers(); }
   void SetUp() override {
     TableTest::SetUp();
     static int number = 0;
@@ -177,12 +179,15 @@ TEST_P(ScannerTest, FindsAllRowsWhereverTheyMove) {
   EXPECT_EQ(Table::Of(*table_).puts().FlushPutBuffers(), 0);
 }
 
-// The first replies are small; from the fourth on the next one is there before it is wanted.
+// The first replies are small; from the fourth on the next one is there before it is wanted. All
+// are for the user who began the scan.
 TEST_P(ScannerTest, ReadsAhead) {
   CreateTable();
   Fill(2000, 400);
   cluster_->Log();
+  std::optional<ActAs> user(std::make_shared<Identity>(Identity{.uid = 77, .gids = {7}}));
   Scanner scanner(table_.get(), {});
+  user.reset();
   Model found;
   ScannedRows rows;
   while (Requests(ScanProc) < 4) {
@@ -198,6 +203,7 @@ TEST_P(ScannerTest, ReadsAhead) {
     const auto request = sent[i].As<ScanRequest>();
     EXPECT_EQ(request.bufsz(), i < 3 ? 64u << 10 : 128u << 10);
     EXPECT_EQ(request.clientid(), sent[0].As<ScanRequest>().clientid());
+    EXPECT_EQ(request.creds().uid(), 77u);
   }
   // There is nothing more, however often it is asked for.
   EXPECT_EQ(Next(&scanner, 1, &rows), 0);
@@ -226,6 +232,14 @@ TEST_P(ScannerTest, KeepsToItsRange) {
     EXPECT_EQ(Read(&scanner, &found), 0);
     EXPECT_EQ(found.size(), c.count) << c.from << " - " << c.to;
   }
+
+  // The second tablet goes on counting.
+  VexaCScan fourRows;
+  ASSERT_EQ(fourRows.setFilter("PageFilter(4)"), 0);
+  Scanner page(table_.get(), {.filter = fourRows.getFilterMsg()});
+  Model found;
+  EXPECT_EQ(Read(&page, &found), 0);
+  EXPECT_EQ(found, Rows("", "d"));
 }
 
 TEST_P(ScannerTest, GoesOnWhereItIsTold) {
@@ -517,7 +531,7 @@ TEST_P(ScannerTest, PassesOverOldMessages) {
   }
   EXPECT_EQ(scan(), "an");
 
-  const auto toldToBeOld = [&](const TabletEntry& tablet) {
+  const auto tellNewest = [&](const TabletEntry& tablet, int64_t time) {
     tablets.InvalidateTabletEntry(tablet);
     TabletLookupResponse reply;
     reply.set_status(0);
@@ -525,16 +539,18 @@ TEST_P(ScannerTest, PassesOverOldMessages) {
     tablet.fid_.CopyTo(desc->mutable_fid());
     desc->set_startkey(tablet.startKey_);
     desc->set_endkey(tablet.endKey_);
-    desc->mutable_ondreltimerange()->set_maxts(5);
+    desc->mutable_ondreltimerange()->set_maxts(time);
     cluster_->Inject({.program = DBServerProgramId,
                       .procedure = TabletLookupProc,
                       .body = reply.SerializeAsString()});
   };
-  toldToBeOld(*first);
+  tellNewest(*first, 10);
+  EXPECT_EQ(scan(), "an");
+  tellNewest(*first, 9);
   EXPECT_EQ(scan(), "n");
   tablets.ClearTabletCache();
   ASSERT_EQ(tablets.GetTabletEntry("a", &first), 0);
-  toldToBeOld(*last);
+  tellNewest(*last, 9);
   EXPECT_EQ(scan(), "a");  // and not from the beginning again
   EXPECT_EQ(Requests(ScanProc), 1u);
 
@@ -543,7 +559,7 @@ TEST_P(ScannerTest, PassesOverOldMessages) {
   cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .holdMs = 100});
   Put({{"o", "3"}}, {.shouldFlush = true});
   ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
-  toldToBeOld(*last);
+  tellNewest(*last, 9);
   EXPECT_EQ(scan(true), "ano");
 }
 

@@ -56,6 +56,16 @@ TEST_F(SealedRowsTest, ArePutAndRead) {
     }
     EXPECT_TRUE(none.result && none.result->cells().empty());
   }
+
+  // What is sent fills its pages.
+  const std::string full(2 * 8192 - 48, 'v');
+  VexaCPut last("t", TYPE_PUT_ROW);
+  last.rc.GetFamily("f").id = family;
+  last.addCell("f", "q", full, kRowColDefaultVersion, false);
+  puts = {&last};
+  EXPECT_EQ(apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true}),
+            0);
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).back().dataLen, 2 * 8192u);
 }
 
 }  // namespace

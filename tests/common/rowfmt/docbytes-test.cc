@@ -429,6 +429,14 @@ TEST_F(DocBytesTest, Chunks) {
     RowColCompressionDesc desc;
     EXPECT_EQ(desc.Deserialize(&r), kMalformed) << d.what;
   }
+
+  // Two full chunks.
+  body.resize(2 * 8192);
+  RowColCompressor::Compress(body, CompressionType::LZ4, reinterpret_cast<uint8_t*>(packed.data()));
+  ByteReader r(packed.data(), packed.size()), plain;
+  ASSERT_EQ(RowColCompressor::Decompress(&r, &arena_, &plain), 0u);
+  ASSERT_EQ(plain.BytesLeft(), body.size());
+  EXPECT_EQ(memcmp(plain.ReadGetDataPtrForSize(plain.BytesLeft()), body.data(), body.size()), 0);
 }
 
 // --- column families ---

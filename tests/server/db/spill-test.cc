@@ -107,6 +107,15 @@ TEST_F(SpillRows, SmallValuesLieWithTheKeys) {
   }
   Add(&spill, "z", {"", ""});
   EXPECT_EQ(spill.rows().size(), std::size(rows));
+
+  // A small value waits until the row is complete, and finds no room.
+  spill.StartRow("zz");
+  EXPECT_EQ(spill.AddData(5, string(32, 'v'), {}, nullptr), 0);
+  EXPECT_EQ(spill.AddData(3, string(130, 'v'), {}, nullptr), 0);
+  spill.FinishRow({});
+  SpillKeyEntryDesc entry;
+  ASSERT_TRUE(ParseKeyEntry(2, spill.rows().back().data, &entry));
+  EXPECT_TRUE(!entry.values[0].inlined && entry.values[1].inlined);
 }
 
 TEST_F(SpillRows, DocumentsBringTheirIndexAndTimes) {
@@ -179,6 +188,20 @@ TEST_F(SpillRows, PlacesInTheFile) {
   ASSERT_EQ(entry.families_size(), 3);
   EXPECT_FALSE(entry.families(0).has_offset());
   EXPECT_EQ(entry.families(0).timerange().maxts(), 200);
+
+  // A long key index pushes the values back.
+  Spill longKeys(kFamilies, false);
+  for (int i = 100; i < 700; ++i) {
+    longKeys.StartRow(std::to_string(i) + string(1000, 'k'));
+    const DBTimeRange times = i % 2 ? DBTimeRange{100, 200} : DBTimeRange{};
+    EXPECT_EQ(longKeys.AddData(7, string(40, 'v'), times, nullptr), 0);
+    longKeys.FinishRow({});
+  }
+  SpillWriter longWriter(longKeys, false, "load");
+  ASSERT_EQ(longWriter.UpdateSpillFid(fid), 0);
+  const SpillWriteRegion& end = longWriter.index().back();
+  EXPECT_GE(longWriter.families()[0].offset, end.offset + end.len);
+  EXPECT_FALSE(longWriter.GetSpillMapEntry(1).families(0).has_timerange());  // some are unknown
 
   // With this many families, their times don't fit into the file.
   std::vector<SpillFamily> many;
