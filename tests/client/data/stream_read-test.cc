@@ -322,6 +322,38 @@ TEST_F(StreamReadTest, LargePositionalReadsShareThePieces) {
   stream.closeFile(false);
 }
 
+// A server that is silent keeps none of the pieces that others could use.
+TEST_F(StreamReadTest, LargePositionalReadsDontWaitForOtherServers) {
+  constexpr uint32_t kLength = 2 * kMiB;
+  const std::string content = test::SomeBytes(3 * kMiB);
+  const auto serverOf = [](const InodeRef& file) {
+    ChunkFid chunk;
+    EXPECT_EQ(client_->fidmap().GetFidForOffset(file.get(), kMiB, false, &chunk, nullptr), 0);
+    return client_->MasterOf(chunk.fid.cid);
+  };
+  const InodeRef atSilent = File(content);
+  InodeRef elsewhere = File(content);
+  while (serverOf(elsewhere) == serverOf(atSilent)) elsewhere = File(content);
+  InodePlus hanging(atSilent, INPUT_STREAM, nullptr), stream(elsewhere, INPUT_STREAM, nullptr);
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileReadMCProc, .times = -1, .delayMs = 60'000});
+  std::vector<std::thread> readers;
+  size_t pieces = 0;
+  const auto read = [&](InodePlus* from, size_t expected) {
+    readers.emplace_back([=] {
+      std::string bytes(kLength, '\0');
+      EXPECT_EQ(from->pread(kMiB, bytes.data(), kLength), kLength);
+    });
+    EXPECT_TRUE(cluster_->AwaitRequests(pieces += expected, FileServerProgramId, FileReadMCProc));
+  };
+  for (size_t i = 1; i <= 16; ++i) read(&hanging, std::min<size_t>(64 / i, 16));
+  read(&stream, 16);
+  cluster_->Heal();
+  for (std::thread& reader : readers) reader.join();
+  hanging.closeFile(false);
+  stream.closeFile(false);
+}
+
 // Later writes may reach the servers first. A reader doesn't get the gap before them, but sees what
 // others have added.
 TEST_F(StreamReadTest, ReadsEndBeforeGaps) {

@@ -35,6 +35,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
+#include "tests/support/storedfile.h"
 
 namespace vexa::fs {
 namespace {
@@ -431,6 +432,16 @@ TEST_P(FuseFilesTest, HolesEndWithTheFile) {
     EXPECT_EQ(Read(file, kSize - 10'000, 100'000, 0, past).data, std::string(10'000, '\0'));
     EXPECT_TRUE(Read(file, kSize, 100, 0, past).eof);
   }
+  EXPECT_EQ(Close(file), 0);
+}
+
+// Otherwise the kernel would fill the rest with zeros.
+TEST_P(FuseFilesTest, WhatOthersAppendIsRead) {
+  hdfsFile file = OpenNew("file");
+  ASSERT_EQ(Write(file, "0123456789", 0), 10);
+  EXPECT_EQ(Read(file, 0, 100).data, "0123456789");
+  test::Store(*fs_->clnt, file->file->inode(), 10, "abcdefghij");
+  EXPECT_EQ(Read(file, 0, 100).data, "0123456789abcdefghij");
   EXPECT_EQ(Close(file), 0);
 }
 

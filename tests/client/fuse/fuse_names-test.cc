@@ -775,8 +775,8 @@ TEST_P(FuseNamesTest, RenameOverAnOpenFileThatIsRefusedAfterAll) {
   FuseFileAttr attr;
   RenameResponse refusal;
   refusal.set_status(ErrServerRetry);
-  for (const bool isDone : {true, false}) {
-    SCOPED_TRACE(isDone);
+  for (const auto& [isDone, isFound] : {std::pair(true, true), {true, false}, {false, true}}) {
+    SCOPED_TRACE(isDone ? isFound ? "done" : "done, but nobody knows" : "not done");
     auto reader = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
     FuseFid old = FuseFidOf(reader->inode()->primaryFid()), found = {};
     EXPECT_OUTCOME(Lookup("file", &found, nullptr), 0, 0);
@@ -785,6 +785,10 @@ TEST_P(FuseNamesTest, RenameOverAnOpenFileThatIsRefusedAfterAll) {
       cluster_->Inject({.program = FileServerProgramId,
                         .procedure = RenameProc,
                         .merge = refusal.SerializePartialAsString()});
+    }
+    if (!isFound) {
+      cluster_->Inject(
+          {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .status = EIO});
     }
     EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), ENOENT, ENOENT);
     EXPECT_OUTCOME(CALL(getattr, &old, &attr, nullptr, SERVER), 0, 0);

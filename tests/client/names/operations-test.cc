@@ -477,6 +477,23 @@ TEST_F(OperationsTest, RemovalStaysInTheTree) {
   }
 }
 
+// Another machine has moved the directory that is remembered, and made a new one.
+TEST_F(OperationsTest, RemovalSparesWhatWasMoved) {
+  Fid old, fresh;
+  const auto mkdir = [&](VexClient* client, Fid* made) {
+    return TraverseAndCreateDirs(*client, path_, "dir", {.attr = WithMode(0755)}, made, nullptr);
+  };
+  ASSERT_EQ(mkdir(client_, &old), 0);
+  Create(old, "precious");
+  Lookup("dir");
+  VexClient* const other = connectCluster("local", {.newInstance = true}, nullptr);
+  ASSERT_EQ(Rename(*other, dir_, "dir", dir_, "kept"), 0);
+  ASSERT_EQ(mkdir(other, &fresh), 0);
+  ReleaseClient(other, WhenUnused::kPurge);
+  EXPECT_EQ(Rmdirs(*client_, dir_, "dir"), 0);
+  Lookup("kept/precious", 0, true);
+}
+
 // ---- Files that are removed while they are open
 
 TEST_F(OperationsTest, HiddenNames) {

@@ -514,7 +514,8 @@ TEST(PathWalkRandomTest, AgreesWithASimpleResolver) {
     const auto randomTarget = [&] {
       constexpr const char* kStarts[] = {
           "", "", "", "../", "../../", "/", "/vexa/here/", "/vexa/there/"};
-      return kStarts[rng() % std::size(kStarts)] + randomPath(3);
+      const std::string names = randomPath(3);  // first, as compilers choose the order of a sum
+      return kStarts[rng() % std::size(kStarts)] + names;
     };
     for (int i = 0; i < 60; ++i) {
       Node* const dir = dirs[rng() % dirs.size()];
@@ -549,7 +550,8 @@ TEST(PathWalkRandomTest, AgreesWithASimpleResolver) {
       Node* const start = rng() % 3 ? tree.root() : dirs[rng() % dirs.size()];
       const bool resolveLast = rng() % 2;
       const bool needAttrs = rng() % 4;
-      const std::string path = (rng() % 2 ? "/" : "") + randomPath(5);
+      const std::string names = randomPath(5);
+      const std::string path = (rng() % 2 ? "/" : "") + names;
       const Outcome expected = Resolve(tree, start, path, resolveLast);
       Outcome got = client.Lookup(path, {.start = start == tree.root() ? Fid() : start->fid,
                                          .resolveLast = resolveLast,

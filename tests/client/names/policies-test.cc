@@ -6,11 +6,19 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <functional>
+#include <string>
+#include <vector>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/async/executor.h"
+#include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/open.h"
+#include "fs/client/fileclient/cc/names/readdir.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/client/fileclient/cc/servers/backoff.h"
@@ -49,6 +57,18 @@ class PoliciesTest : public test::ClientTest {
   }
   static size_t Asked(int program, int procedure = 0) {
     return cluster_->Requests(program, procedure).size();
+  }
+  static IdentityRef Somebody() {
+    CredentialsMsg somebody;
+    somebody.set_uid(4711);
+    somebody.add_gids(4711);
+    return MakeIdentity(somebody);
+  }
+  static int Run(XAttrOp* op, bool async) {
+    if (!async) return op->Wait(*client_);
+    SyncWrapper done;
+    op->Start(*client_, &SyncWrapper::Signal, &done);
+    return done.Wait();
   }
 
   std::string path_;
@@ -213,13 +233,7 @@ TEST_F(PoliciesTest, XAttrsOnBothRoads) {
       SCOPED_TRACE(std::string(async ? "async " : "") + std::to_string(c.kind) + " " + c.name);
       XAttrOp op(c.kind, file_, c.name);
       if (c.kind == XAttrOp::kSet) op.value = c.value;
-      if (async) {
-        SyncWrapper done;
-        op.Start(*client_, &SyncWrapper::Signal, &done);
-        EXPECT_EQ(done.Wait(), c.expected);
-      } else {
-        EXPECT_EQ(op.Wait(*client_), c.expected);
-      }
+      EXPECT_EQ(Run(&op, async), c.expected);
       for (const std::string& name : op.names) op.value += name + ' ';
       EXPECT_EQ(op.value, c.value);
     }
@@ -229,12 +243,68 @@ TEST_F(PoliciesTest, XAttrsOnBothRoads) {
   }
 }
 
+// What somebody has written is sent before his right to write it goes.
+TEST_F(PoliciesTest, ChangesOfRightsLoseNoData) {
+  const auto setMode = [&](uint32_t mode) {
+    VexClntFileAttr attr;
+    attr.mask = ModeBit;
+    attr.mode = mode;
+    return SetAttr(*client_, file_, attr, true, true, nullptr);
+  };
+  FileACEs aces;
+  aces.add_aces()->set_accesstype(AceWrite);
+  aces.mutable_aces(0)->set_boolexp("u:4711");
+  for (const bool async : {false, true}) {
+    const auto change = [&](XAttrOp::Kind kind, const char* name, const char* value) {
+      XAttrOp op(kind, file_, name);
+      op.value = value;
+      return Run(&op, async);
+    };
+    const std::function<int()> changes[] = {
+        [&] { return setMode(0600); },
+        [&] { return change(XAttrOp::kRemove, "ace", ""); },
+        [&] { return change(XAttrOp::kSet, "ace", ""); },
+        [&] { return change(XAttrOp::kSet, kPolicies, "secret"); },
+    };
+    ASSERT_EQ(setMode(0602), 0);
+    for (const auto& takeRight : changes) {
+      int err = 0;
+      const InodeRef file = Open(*client_, file_, true, &err);
+      InodePlus stream(file, OUTPUT_STREAM, nullptr);
+      {
+        const ActAs user(Somebody());
+        EXPECT_EQ(stream.write("text", 4), 4);
+      }
+      EXPECT_EQ(takeRight(), 0);
+      EXPECT_FALSE(file->wbufCount) << "this cluster's policies keep nobody out";
+      EXPECT_EQ(stream.closeFile(true), 0);
+      EXPECT_EQ(SetXAttr(*client_, file_, "ace", aces.SerializeAsString()), 0);
+    }
+    EXPECT_EQ(RemoveXAttr(*client_, file_, "ace"), 0);
+  }
+}
+
+// Names that are remembered mustn't lead into a directory that access expressions close.
+TEST_F(PoliciesTest, ExpressionsOutdateNames) {
+  const ActAs user(Somebody());
+  for (const bool hasAce : {false, true}) {
+    std::vector<VexClntFileAttr> entries;
+    EXPECT_EQ(Readdir(*client_, dir_, {.path = path_}, &entries), 0);
+    if (!hasAce) {
+      const ActAs owner(nullptr);
+      EXPECT_EQ(SetXAttr(*client_, dir_, "ace", ""), 0);
+    }
+    cluster_->Log();
+    WalkResult found;
+    EXPECT_EQ(LookupFid(*client_, path_ + "/file", {}, &found), 0);
+    EXPECT_EQ(Asked(FileServerProgramId, PathWalkPlusProc), 1u) << hasAce;
+    client_->names().ForgetAll();
+  }
+}
+
 TEST_F(PoliciesTest, Permission) {
   EXPECT_EQ(hasAccess(*client_, file_, AccessRead | AccessModify), 0);
-  CredentialsMsg somebody;
-  somebody.set_uid(4711);
-  somebody.add_gids(4711);
-  const ActAs user(MakeIdentity(somebody));
+  const ActAs user(Somebody());
   EXPECT_EQ(hasAccess(*client_, dir_, AccessRead), 0);
   EXPECT_EQ(hasAccess(*client_, dir_, AccessRead | AccessModify), EACCES);
   EXPECT_EQ(hasAccess(*client_, file_, AccessRead), EACCES);

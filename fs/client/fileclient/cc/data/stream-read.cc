@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "fs/client/fileclient/cc/async/together.h"
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagecache.h"
@@ -251,9 +252,11 @@ class PReadWA : public AsyncOp<PReadWA> {
   static constexpr int kMostPieces = 64;
 
   // How many helpers a large read may have at present: all such reads share kMostPieces, as
-  // everything else in the process would wait behind more of them.
-  static int Share() {
-    return std::clamp(kMostPieces / std::max(numLarge_.load(), 1), 1, kMostHelpers);
+  // everything else in the process would wait behind more of them. A server with few reads still
+  // has its part of them, as those of the others may hang.
+  int Share() const {
+    const int reads = std::min(numLarge_.load(), numServers_ * largeOf_[whole_->server_]);
+    return std::clamp(kMostPieces / std::max(reads, 1), 1, kMostHelpers);
   }
 
   void Run(int) {
@@ -301,7 +304,9 @@ class PReadWA : public AsyncOp<PReadWA> {
     const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
     const auto pieces = static_cast<int>((present + PieceSize() - 1) / PieceSize());
     if (pieces < 2) return false;
+    server_ = FindServer();
     ++numLarge_;
+    if (largeOf_[server_]++ == 0) ++numServers_;
     helpers_ = std::make_unique<Together<PReadWA>>();
     const int count = std::min(pieces, Share());
     for (int i = 0; i < count; ++i) {
@@ -314,6 +319,15 @@ class PReadWA : public AsyncOp<PReadWA> {
       helper.whole_ = this;
     }
     return true;
+  }
+  // The master of the chunk in which the second piece begins, as the file's first bytes may lie
+  // elsewhere. Servers that aren't known yet count as one.
+  size_t FindServer() {
+    ChunkFid chunk;
+    client().fidmap().TryGetFidForOffset(stream->inode(), pos + PieceSize(), false, &chunk,
+                                         nullptr);
+    const auto master = static_cast<size_t>(client().MasterOf(chunk.fid.cid));
+    return (client().clusterId() + master) % largeOf_.size();
   }
   // The first piece that was short or failed ends the read, whatever later ones have got.
   void Helped(int) {
@@ -332,14 +346,20 @@ class PReadWA : public AsyncOp<PReadWA> {
   void End(int err) {
     err_ = err;
     if (whole_ != this) return Complete(0);
-    if (helpers_) --numLarge_;
+    if (helpers_) {
+      --numLarge_;
+      if (--largeOf_[server_] == 0) --numServers_;
+    }
     if (!err) stream->CountRead(done_, local_);
     stream->Leave();
     Complete(err ? err : static_cast<int>(done_));
   }
 
-  static inline std::atomic<int> numLarge_{0};  // reads with helpers
+  static inline std::atomic<int> numLarge_{0};                // reads with helpers
+  static inline std::atomic<int> numServers_{0};              // that they ask
+  static inline std::array<std::atomic<int>, 4096> largeOf_;  // of each server; few share a place
 
+  size_t server_ = 0;              // its place in largeOf_
   PReadWA* whole_ = this;          // whose pieces it reads
   int place_ = 0;                  // among the helpers
   std::atomic<uint32_t> next_{0};  // the first piece that nobody has taken

@@ -132,7 +132,7 @@ int SetComposite(VexClient& client, const Fid& fid, uint32_t compositePolicyId) 
   VexClntFileAttr attr;
   attr.mask = CompositePolicyIdBit;
   attr.compositePolicyId = compositePolicyId;
-  return SetAttr(client, fid, attr, /*checkOwner=*/false, /*flush=*/false, nullptr);
+  return SetAttr(client, fid, attr, /*checkOwner=*/false, /*flush=*/true, nullptr);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/async/executor.h"
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/policies.h"
@@ -103,19 +104,30 @@ int XAttrOp::Finish(VexClient& client, int err) {
 
 // ---- Calls, for which policies look like an attribute ------------------------------------------
 
+// The file whose access expressions change, if data was written to it here. They may be all that
+// allows that data, so it is sent first.
+static InodeRef WrittenFile(VexClient& client, const XAttrOp& op) {
+  if (op.name != "ace" || (op.kind != XAttrOp::kSet && op.kind != XAttrOp::kRemove)) return {};
+  InodeRef file = client.itab().Lookup(op.fid);
+  return file && file->writesIfAny() ? file : InodeRef();
+}
+
 static bool IsAboutPolicies(const XAttrOp& op) {
   return op.kind != XAttrOp::kList && IsSecurityPolicyOp(op.name);
 }
 
 int XAttrOp::Wait(VexClient& client) {
-  if (!IsAboutPolicies(*this)) return FileServerOp::Wait(client);
+  if (!IsAboutPolicies(*this)) {
+    if (const InodeRef file = WrittenFile(client, *this)) FlushBuffers(*file);
+    return FileServerOp::Wait(client);
+  }
   const ActAs actAs(user ? user : ThreadUser());
   if (kind == kGet) return GetSecurityPolicyNames(client, fid, &value);
   return SetSecurityPolicy(client, fid, kind == kSet ? value : "");
 }
 
 void XAttrOp::Start(VexClient& client, DispatchCallback cb, void* arg) {
-  if (IsAboutPolicies(*this)) {
+  if (IsAboutPolicies(*this) || WrittenFile(client, *this)) {
     AsyncTaskExecutor::Run([&client, this] { return Wait(client); }, cb, arg);
   } else {
     FileServerOp::Start(client, cb, arg);
