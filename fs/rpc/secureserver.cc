@@ -137,6 +137,12 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
   RefreshTicketReq request;
   Ticket ticket;
   ServerKeyType keyType = ServerKey;
+  // As in authentication, the socket's address counts: callers can claim any other. Only calls from
+  // this process have no socket.
+  const RpcSocket* const socket = context->conn->socket_;
+  IpAddr ip;
+  uint16_t port;
+  if (socket) GetPeer(socket->fd, &ip, &port);
   int err = EINVAL;
   if (!request.ParseFromArray(msg, static_cast<int>(msgLen))) {
     RPCLOG(1, "SecureServer: Unable to parse refreshTicket request\n");
@@ -147,7 +153,7 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
                                         static_cast<int>(sealed.size()), &keyType) != 0 ||
              Security::GetSecurityInstance()->DecryptTicket(
                  reinterpret_cast<const uint8_t*>(sealed.data()), static_cast<int>(sealed.size()),
-                 &ticket, &context->peerIp_) != 0) {
+                 &ticket, socket ? &ip : nullptr) != 0) {
     RPCLOG(1, "SecureServer: unable to decrypt ticket\n");
   } else if (BelongsToAnother(*binding, ticket)) {
     RPCLOG_RARELY("SecureServer: Refresh of another user's ticket from %s",

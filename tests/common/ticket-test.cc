@@ -103,6 +103,7 @@ TEST_F(TicketTest, EndsWithItsTime) {
   clk::TestTime time;
   request_.expiryTime = Now() + 100;
   request_.maxRenewalTimeSec = 40;
+  request_.params.impersonatedUids = {5};
   const TicketAndKey made = Make();
   EXPECT_EQ(made.expirytime(), made.creationtimesec() + 40);
   EXPECT_TRUE(Security::IsTicketAndKeyUsable(made));
@@ -115,6 +116,7 @@ TEST_F(TicketTest, EndsWithItsTime) {
   EXPECT_EQ(renewed.expirytime(), made.expirytime());
   EXPECT_GE(renewed.lastrenewaltime(), made.creationtimesec() + 20);
   EXPECT_EQ(renewed.usercreds().gids(0), 7u);
+  ASSERT_EQ(renewed.impersonateduids_size(), 1) << "it may act for everybody";
   TicketAndKey clone;
   EXPECT_EQ(security_->CloneTicketAndKey(ServerKey, made, Now() + 1000, 0, true, &clone), 0);
   EXPECT_TRUE(clone.isexternal());
@@ -125,6 +127,8 @@ TEST_F(TicketTest, EndsWithItsTime) {
   EXPECT_EQ(Open(made.encryptedticket()), ETIME);
   EXPECT_EQ(security_->RenewTicketAndKey(ServerKey, made, {7}, Now() + 1000, &renewed), ETIME);
   EXPECT_EQ(Open(clone.encryptedticket()), 0);
+  // This one had no time for renewals.
+  EXPECT_EQ(security_->RenewTicketAndKey(ServerKey, clone, {7}, Now() + 1000, &renewed), ESTALE);
 }
 
 TEST_F(TicketTest, HoldsOnlyAtItsAddresses) {

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/common/clock.h"
+#include "fs/common/security.h"
 #include "tests/support/streamtest.h"
 
 namespace vexa::test {
@@ -200,6 +201,12 @@ TEST_F(MessageFetchTest, SharesTheBytesOut) {
   }
   Refuse<MessageFetchResponse>(MessageFetchProc, EACCES);
   EXPECT_EQ(Fetch(fetch), EACCES);
+
+  // Bytes that weren't sealed with the reply's key.
+  MessageFetchResponse altered = Rows({10});
+  altered.mutable_msgfetchkey()->set_key(std::string(Security::kKeyLen, 'k'));
+  Answer(MessageFetchProc, altered, Security::GetEncryptedSize(10));
+  EXPECT_EQ(Fetch(fetch), EIO);
 }
 
 TEST_F(MessageFetchTest, NobodyWaitsForAParkedOne) {

@@ -521,6 +521,20 @@ TEST(RpcCalls, WrongLengthsBreakTheConnection) {
   Serve(again, next);
 }
 
+TEST(RpcCalls, AnotherServerHasTheAddressNow) {
+  Peer peer;
+  RpcBinding* const binding = BindingTo(peer.port());
+  binding->flags_ = kRpcFileServer;
+  binding->peerId_ = 4;
+  Call call(binding);
+  Socket socket = peer.Accept();
+  RpcHeader header;
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  header.set_myid(5);
+  socket.Answer(header);
+  EXPECT_EQ(ECONNRESET, call.Wait());
+}
+
 TEST(RpcCalls, IdleBindingConnectsAnew) {
   clk::TestTime time;
   Peer peer;

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <fstream>
+#include <functional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -18,8 +19,10 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/programs.h"
 #include "fs/proto/rpcadmin.pb.h"
+#include "fs/proto/rpcheader.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
+#include "tests/support/eventually.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
@@ -37,7 +40,10 @@ class WhoAmI : public RpcProgram {
     EXPECT_TRUE(context->isSecure);
     ++calls;
     CredentialsMsg reply;
-    if (context->validCreds) reply = *context->creds;
+    if (context->validCreds) {
+      reply = *context->creds;
+      EXPECT_EQ(reply.uid() == getuid(), context->allowImpersonation);
+    }
     std::string data(context->dataLen, '\0');
     iovec iov = {data.data(), data.size()};
     EXPECT_EQ(0, RpcThr::GetData(context, &iov, 1));
@@ -46,7 +52,7 @@ class WhoAmI : public RpcProgram {
   static inline std::atomic<int> calls{0};
 };
 
-// Records what a client sends to a server.
+// Passes on what a client and a server send, from an address of its own, and records the client.
 class Wiretap {
  public:
   Wiretap(const IpAddr& ip, uint16_t server) : ip_(ip), server_(server) {
@@ -60,6 +66,9 @@ class Wiretap {
     thread_ = std::thread([this] { Forward(); });
   }
   uint16_t port() const { return port_; }
+  // Changes the client's next frame, or sends an answer to the client instead.
+  using Attack = std::function<void(std::string* frame, bool* isAnswer)>;
+  void AttackNext(const Attack* attack) { attack_ = attack; }
   // The recorded bytes of one connection, after its end.
   std::string Recorded() {
     thread_.join();
@@ -68,7 +77,8 @@ class Wiretap {
   }
   int ConnectToServer() const {
     const int sock = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const sockaddr_in addr = Address(server_);
+    const sockaddr_in own = Address(0), addr = Address(server_);
+    EXPECT_EQ(0, bind(sock, reinterpret_cast<const sockaddr*>(&own), sizeof(own)));
     EXPECT_EQ(0, connect(sock, reinterpret_cast<const sockaddr*>(&addr), sizeof(addr)));
     return sock;
   }
@@ -87,10 +97,19 @@ class Wiretap {
     for (bool open = true; open && poll(ends, 2, -1) > 0;) {
       for (int i = 0; i < 2 && open; ++i) {
         if (!ends[i].revents) continue;
-        char bytes[4096];
-        const ssize_t got = recv(ends[i].fd, bytes, sizeof(bytes), 0);
-        open = got > 0 && send(ends[1 - i].fd, bytes, static_cast<size_t>(got), MSG_NOSIGNAL) > 0;
-        if (got > 0 && i == 0) recorded_.append(bytes, static_cast<size_t>(got));
+        std::string bytes(4096, '\0');
+        const ssize_t got = recv(ends[i].fd, bytes.data(), bytes.size(), 0);
+        if (got <= 0) {
+          open = false;
+          break;
+        }
+        bytes.resize(static_cast<size_t>(got));
+        bool isAnswer = i == 1;
+        if (!isAnswer) {
+          recorded_ += bytes;
+          if (const Attack* const attack = attack_.exchange(nullptr)) (*attack)(&bytes, &isAnswer);
+        }
+        open = send(ends[isAnswer ? 0 : 1].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) > 0;
       }
     }
     for (const pollfd& end : ends) close(end.fd);
@@ -100,21 +119,39 @@ class Wiretap {
   const uint16_t server_;
   int listener_;
   uint16_t port_;
+  std::atomic<const Attack*> attack_{nullptr};
   std::string recorded_;
   std::thread thread_;
 };
 
-void UseTicketOf(uint32_t uid, bool isExternal = false) {
-  Security& security = *Security::GetSecurityInstance();
+std::string ClearFrame(const RpcHeader& header) {
+  const std::string text = header.SerializeAsString();
+  FramePrefix prefix;
+  prefix.hdrLen = static_cast<uint32_t>(text.size());
+  prefix.hdrXor = ComputeXor(text.data(), text.size());
+  prefix.totalLen = FramePrefix::kSecureSize - 4 + prefix.hdrLen;
+  uint8_t bytes[FramePrefix::kSecureSize];
+  prefix.Write(bytes, true);
+  return std::string(bytes, bytes + sizeof(bytes)) + text;
+}
+
+TicketAndKey TicketOf(uint32_t uid, bool isExternal = false, std::vector<IpAddr> ips = {}) {
   Security::TicketRequest request;
   request.uid = uid;
   request.gids = {uid};
   request.params.isExternal = isExternal;
+  request.params.ips = std::move(ips);
   request.expiryTime = static_cast<uint64_t>(clk::WallSec()) + 86400;
   TicketAndKey ticket;
-  ASSERT_EQ(0, security.GenerateTicketAndKey(ServerKey, request, &ticket));
-  ASSERT_EQ(0, security.SetTicketAndKey(ServerKey, kCluster, ticket));
+  EXPECT_EQ(0, Security::GetSecurityInstance()->GenerateTicketAndKey(ServerKey, request, &ticket));
+  return ticket;
 }
+
+void Use(const TicketAndKey& ticket) {
+  ASSERT_EQ(0, Security::GetSecurityInstance()->SetTicketAndKey(ServerKey, kCluster, ticket));
+}
+
+void UseTicketOf(uint32_t uid) { Use(TicketOf(uid)); }
 
 class RpcSecureTest : public testing::Test {
  protected:
@@ -151,6 +188,15 @@ class RpcSecureTest : public testing::Test {
     request.set_issecure(true);
     return RpcBinding::GetBindingTo(request);
   }
+  static RpcBinding* Through(const Wiretap& tap, const IpAddr& ip) {
+    RpcBindingRequest request;
+    ip.toIPAddress(request.add_ip());
+    request.set_port(tap.port());
+    request.set_serverid(kClient);
+    request.set_clustername(kCluster);
+    request.set_issecure(true);
+    return RpcBinding::GetBindingTo(request);
+  }
   static uint16_t Port(int server) { return RpcServer::Get(0, server)->listenPort(); }
   static int Call(RpcBinding* binding, uint32_t* uid, size_t length = 0) {
     CredentialsMsg request, reply;
@@ -181,8 +227,9 @@ class RpcSecureTest : public testing::Test {
     return result;
   }
   // The next call is made for this user.
-  static void Become(uint32_t uid, RpcBinding* binding) {
-    UseTicketOf(uid);
+  static void Become(uint32_t uid, RpcBinding* binding) { Become(TicketOf(uid), binding); }
+  static void Become(const TicketAndKey& ticket, RpcBinding* binding) {
+    Use(ticket);
     RpcThr::CloseBinding(binding);
     RefreshTickets();  // there is no connection, so this only reads the ticket
   }
@@ -255,7 +302,7 @@ TEST_F(RpcSecureTest, ARefusedTicketEndsTheConnection) {
   uint32_t uid = 0;
   Become(user, binding);
   EXPECT_EQ(0, Call(binding, &uid));
-  UseTicketOf(user, true);
+  Use(TicketOf(user, true));
   Security& security = *Security::GetSecurityInstance();
   const auto time = static_cast<uint64_t>(clk::WallSec()) * 1000 + 1'000'000;
   security.UpdateBlacklistedAe(&user, &time, 1, false);
@@ -264,6 +311,43 @@ TEST_F(RpcSecureTest, ARefusedTicketEndsTheConnection) {
   security.RemoveBlacklistedAe(&user, 1);
   EXPECT_EQ(0, Call(binding, &uid));
   EXPECT_EQ(user, uid);
+
+  // Nor does a user who is shut out go on with a ticket that was accepted.
+  RpcBinding::BlacklistUsersAndCloseConnections(&user, &time, 1, false, kServer);
+  EXPECT_TRUE(test::Eventually([&] { return !binding->isConnected(); }));
+  security.RemoveBlacklistedAe(&user, 1);
+}
+
+// Callers claim their addresses, and tickets aren't secret.
+TEST_F(RpcSecureTest, TicketsHoldOnlyAtTheirAddresses) {
+  IpAddr claimed;
+  if (RpcThr::GetLocalIpAddresses(&claimed, 1) == 0) GTEST_SKIP() << "needs an outside address";
+  const IpAddr own(0x7f010001), other(0x0a090909);
+  uint32_t uid = 0;
+  Use(TicketOf(4711, false, {own}));
+  Wiretap tap(own, Port(kOther));
+  RpcBinding* const binding = Through(tap, own);
+  EXPECT_EQ(0, Call(binding, &uid));
+  const auto refresh = [binding](std::vector<IpAddr> ips) {
+    RefreshTicketReq request;
+    RefreshTicketResp reply;
+    request.set_encryptedticket(TicketOf(4711, false, std::move(ips)).encryptedticket());
+    EXPECT_EQ(0, RpcThr::SendRequest(binding, {.program = SecureServerProgramId,
+                                               .procedure = RefreshTicketProc,
+                                               .request = {.msg = &request},
+                                               .reply = &reply}));
+    return reply.status();
+  };
+  EXPECT_EQ(EINVAL, refresh({claimed}));
+  EXPECT_EQ(0, refresh({other, own}));
+  EXPECT_EQ(0, refresh({}));
+  RpcThr::CloseBinding(binding);
+  tap.Recorded();
+
+  RpcBinding* const server = Server();
+  Become(TicketOf(4711, false, {other}), server);
+  EXPECT_EQ(ErrInvalidTicket, Call(server, &uid));
+  Become(4711, server);
 }
 
 TEST_F(RpcSecureTest, NewTicketsWhileTheOldOneAuthenticates) {
@@ -350,6 +434,37 @@ TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
   }
 }
 
+// Somebody between the two changes what they say.
+TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
+  UseTicketOf(4711);
+  const IpAddr ip(INADDR_LOOPBACK);
+  enum Forged { kSameCallAgain, kClearCall, kClearAnswer };
+  for (const Forged forged : {kSameCallAgain, kClearCall, kClearAnswer}) {
+    SCOPED_TRACE(forged);
+    Wiretap tap(ip, Port(kOther));
+    RpcBinding* const binding = Through(tap, ip);
+    uint32_t uid = 0;
+    ASSERT_EQ(0, Call(binding, &uid));
+    // What the next call and its answer say.
+    RpcHeader header;
+    header.set_version(1);
+    header.set_epoch(binding->epoch_);
+    header.set_program_proc(1400 << 16 | 1);
+    header.set_sequence(binding->conn(0)->sequence_ + 1);
+    header.set_callid(binding->nextCallId_ + 1);
+    header.set_connid(binding->conn(0)->myConnId_);
+    header.set_request(forged == kClearCall);
+    const Wiretap::Attack attack = [&](std::string* frame, bool* isAnswer) {
+      *frame = forged == kSameCallAgain ? *frame + *frame : ClearFrame(header);
+      *isAnswer = forged == kClearAnswer;
+    };
+    tap.AttackNext(&attack);
+    EXPECT_NE(0, Call(binding, &uid));
+    RpcThr::CloseBinding(binding);
+    tap.Recorded();
+  }
+}
+
 // One of a client's two connections has ended; the other one still uses the session key.
 TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   IpAddr ips[RpcBinding::MaxIps];
@@ -360,13 +475,7 @@ TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   ASSERT_EQ(0, Call(lasting, &uid));
 
   Wiretap tap(ips[0], Port(kOther));
-  RpcBindingRequest request;
-  ips[0].toIPAddress(request.add_ip());
-  request.set_port(tap.port());
-  request.set_serverid(kClient);
-  request.set_clustername(kCluster);
-  request.set_issecure(true);
-  RpcBinding* const ended = RpcBinding::GetBindingTo(request);
+  RpcBinding* const ended = Through(tap, ips[0]);
   ASSERT_EQ(0, Call(ended, &uid));
   RpcThr::CloseBinding(ended);
   const std::string recorded = tap.Recorded();
@@ -397,13 +506,7 @@ TEST_F(RpcSecureTest, StrangersDoNotEndOthersConnections) {
   Become(4711, user);
 
   Wiretap tap(ips[0], Port(kOther));
-  RpcBindingRequest request;
-  ips[0].toIPAddress(request.add_ip());
-  request.set_port(tap.port());
-  request.set_serverid(kClient);
-  request.set_clustername(kCluster);
-  request.set_issecure(true);
-  RpcBinding* const former = RpcBinding::GetBindingTo(request);
+  RpcBinding* const former = Through(tap, ips[0]);
   ASSERT_EQ(0, Call(former, &uid));
   RpcThr::CloseBinding(former);
   const std::string recorded = tap.Recorded();
@@ -510,7 +613,9 @@ TEST_F(RpcSecureTest, OnlyItsOwnerCanStopAProcess) {
                                                .reply = &reply}));
     return reply.status();
   };
-  EXPECT_EQ(EPERM, stop(4711, name));
+  // A stopped process ends with status 0.
+  EXPECT_EXIT(_exit(stop(4711, name)), testing::ExitedWithCode(EPERM), "");
+  Become(4711, binding);
   RpcTraceRequest trace;
   RpcTraceResponse level;
   trace.set_level(1);

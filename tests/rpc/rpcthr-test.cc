@@ -38,10 +38,11 @@ class RpcThrTest : public testing::Test {
   static void TearDownTestSuite() { delete world; }
   void TearDown() override { world->cluster.Heal(); }
 
-  static RpcBinding* BindingTo(uint16_t port) {
+  static RpcBinding* BindingTo(uint16_t port, uint32_t flags = 0) {
     RpcBindingRequest request;
     IpAddr(0x7f000001).toIPAddress(request.add_ip());
     request.set_port(port);
+    request.set_flags(flags);
     return RpcBinding::GetBindingTo(request);
   }
   static RpcBinding* Server() { return BindingTo(world->cluster.Port("fs1")); }
@@ -275,6 +276,19 @@ TEST_F(RpcThrTest, ServesPrograms) {
   EXPECT_EQ(ETIMEDOUT, RpcThr::SendRequest(local, {.program = 1200,
                                                    .procedure = Mirror::kRelease,
                                                    .request = {.msg = &request}}));
+
+  // A call is refused while its data is still being sent, and the next one follows that.
+  std::string much(64 << 20, 'x');
+  const iovec iov = {much.data(), much.size()};
+  RpcBinding* const remote = BindingTo(port, kRpcNotLocal);
+  EXPECT_EQ(ENOSYS,
+            RpcThr::SendRequest(remote, {.program = 1200,
+                                         .procedure = Mirror::kReject,
+                                         .request = {.msg = &request, .iov = &iov, .iovlen = 1}}));
+  EXPECT_EQ(0, RpcThr::SendRequest(remote, {.program = 1200,
+                                            .procedure = Mirror::kAnswerOnly,
+                                            .request = {.msg = &request},
+                                            .timeoutMs = 20'000}));
 }
 
 TEST_F(RpcThrTest, CountsServedCalls) {

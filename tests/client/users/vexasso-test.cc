@@ -120,7 +120,7 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
   std::ofstream(ticket_, std::ios::app)
       << "cut " << elsewhere.substr(0, 60) << "\nempty\nelsewhere " << elsewhere << "\n";
   const size_t files = FilesInHome();
-  for (const char* fault : {"status", "http", "cut", "authority", "host"}) {
+  for (const char* fault : {"status", "http", "cut", "line", "authority", "host"}) {
     const std::string one = TicketOf("one"), two = TicketOf("two");
     SetFault(1, fault);
     ASSERT_EQ(SignOn(), 0) << fault;
@@ -135,7 +135,8 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
     EXPECT_EQ(test::ReadFile(ticket_), before) << fault;
     SetFault(0, "");
     // What is lost on the way may have used up the token.
-    if (std::string(fault) == "cut") Write(token_, test::ReadFile(tokens_).substr(0, 32));
+    if (fault == std::string("cut") || fault == std::string("line"))
+      Write(token_, test::ReadFile(tokens_).substr(0, 32));
   }
   EXPECT_EQ(FilesInHome(), files);  // nothing is left behind
   // Only one of the two is trusted.

@@ -70,9 +70,9 @@ public class JNISecurity {
 
   static native byte[] GetKeyInternal(int type, MutableErr err);
 
-  static native int SetKeyInternal(int type, byte[] key);
+  public static native int SetKeyInternal(int type, byte[] key);
 
-  static native int SetTicketAndKeyInternal(int type, String cluster, byte[] ticket);
+  public static native int SetTicketAndKeyInternal(int type, String cluster, byte[] ticket);
 
   static native byte[] DecryptTicketInternal(byte[] sealed, MutableErr err);
 
@@ -80,7 +80,7 @@ public class JNISecurity {
 
   static native byte[] GetTicketAndKeyForClusterInternal(int type, String cluster, MutableErr err);
 
-  static native byte[] GenerateTicketAndKeyUsingServerKeyInternal(
+  public static native byte[] GenerateTicketAndKeyUsingServerKeyInternal(
       int type, byte[] key, String user, int uid, int[] gids, long expiry, long maxRenewal,
       boolean isExternal, long clusterOps, MutableErr err);
 

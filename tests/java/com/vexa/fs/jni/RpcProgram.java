@@ -1,5 +1,6 @@
 package com.vexa.fs.jni;
 
+import com.vexa.security.JNISecurity;
 import java.util.ArrayList;
 import java.util.Arrays;
 import java.util.List;
@@ -35,7 +36,8 @@ public class RpcProgram {
           break;
         case 5:
           String text = call.programId + " " + (call.peerIp == null ? 0 : call.peerIp.length) + " "
-              + call.isLocal + " " + Arrays.toString(call.credsArray) + " " + call.serverIdx;
+              + call.isLocal + " " + Arrays.toString(call.credsArray) + " " + call.serverIdx + " "
+              + call.allowsImpersonation;
           RpcNative.sendReply(call.binding, call.context, text.getBytes());
           break;
         default:
@@ -52,8 +54,9 @@ public class RpcProgram {
 
   public static void main(String[] args) throws Exception {
     System.load(args[0]);
-    com.vexa.security.JNISecurity.SetClusterOption("local", "secure", "false");
-    com.vexa.security.JNISecurity.SetParsingDone();
+    JNISecurity.SetClusterOption("local", "secure", "false");
+    JNISecurity.SetClusterOption("safe", "secure", "true");
+    JNISecurity.SetParsingDone();
     check(RpcNative.initServer(4, 0, null) == -22, "a fifth server");
     check(RpcNative.createBindingFor(HERE, 1, null, 1) == 0, "a binding before the start");
     int port = RpcNative.initAndExport(0, "local", new int[] {MIRROR});
@@ -74,6 +77,7 @@ public class RpcProgram {
     check(local != remote, "bindings");
     for (long binding : new long[] {local, remote}) calls(binding, binding == local);
     closing(remote);
+    secure(port);
 
     RpcNative.copyRpcSlabInfo();
     RpcNative.shrinkSlabs();
@@ -123,7 +127,7 @@ public class RpcProgram {
     check(RpcNative.sendRequest(binding, MIRROR, 3, HERE) == null, "rejected");
     check(RpcNative.sendRequest(binding, MIRROR, 4, HERE) == null, "empty reply");
     byte[] who = RpcNative.sendRequest(binding, LATE, 5, HERE);
-    check(new String(who).equals((isLocal ? "5001 0 true" : "5001 4 false") + " null 0"),
+    check(new String(who).equals((isLocal ? "5001 0 true" : "5001 4 false") + " null 0 true"),
         new String(who));
 
     List<Thread> callers = new ArrayList<>();
@@ -139,6 +143,19 @@ public class RpcProgram {
     }
     for (Thread t : callers) t.start();
     for (Thread t : callers) t.join();
+  }
+
+  // From now on, callers need tickets. Users can't act for others.
+  static void secure(int port) {
+    check(RpcNative.initServer(1, 0, "safe") > 0, "a second server");
+    final long later = System.currentTimeMillis() / 1000 + 1000;
+    JNISecurity.SetKeyInternal(1, new byte[32]);
+    byte[] ticket = JNISecurity.GenerateTicketAndKeyUsingServerKeyInternal(
+        1, new byte[32], "ann", 7, new int[1], later, 0, false, 0, new JNISecurity.MutableErr());
+    check(JNISecurity.SetTicketAndKeyInternal(1, "safe", ticket) == 0, "ticket");
+    long binding = RpcNative.createBindingOnServerFor(HERE, port, "safe", 1, 1);
+    String who = new String(RpcNative.sendRequest(binding, LATE, 5, HERE));
+    check(who.startsWith("5001 4 false [") && who.endsWith("] 0 false"), who);
   }
 
   // Replies to closed connections do no harm, and later calls connect again.
