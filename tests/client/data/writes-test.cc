@@ -2,6 +2,8 @@
 // failure.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -33,8 +35,10 @@
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/rpc/rpcbinding.h"
+#include "fs/rpc/rpcthr.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/storedfile.h"
 
 namespace vexa::fs {
@@ -192,6 +196,23 @@ TEST_F(WritesTest, WhileManyWaitInTheSegment) {
   }
 }
 
+// A server of this host may still read the pages of a request whose connection was lost.
+TEST_F(WritesTest, PagesOfLostRequestsAreNotUsedAtOnce) {
+  g_clientSettings.configuredLocalIO = true;
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileWriteMCProc, .reply = false, .close = true});
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  EXPECT_EQ(stream.write("text", 4), 4);
+  EXPECT_EQ(stream.closeFile(true), 0);
+  while (VexClntWriteBuffer::NumUsed() > 0) std::this_thread::yield();
+  const uint32_t lent = Requests()[0].blockinfo(0).shmiov(0).base();
+  std::vector<iovec> free;
+  for (iovec page; shmem.AllocIov(&page, 1);) free.push_back(page);
+  for (const iovec& page : free) EXPECT_NE(shmem.GetShmOff(page.iov_base), lent);
+  shmem.FreeIov(free.data(), static_cast<int>(free.size()));
+}
+
 // Data that is sent at once comes from the writer's memory, unless it is to be shared with servers.
 TEST_F(WritesTest, SentAtOnce) {
   g_clientSettings.configuredLocalIO = true;
@@ -316,6 +337,18 @@ TEST_F(WritesTest, WritesDuringATruncationComeAfterIt) {
   EXPECT_EQ(stream.closeFile(true), 0);
 }
 
+TEST_F(WritesTest, TruncationsComeAfterEarlierWrites) {
+  const InodeRef file = test::NewFile(*client_);
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  cluster_->Inject({.procedure = FileWriteMCProc, .holdMs = 50});
+  EXPECT_EQ(stream.write("text", 4), 4);
+  {
+    const InodeWrites::Cut cut(&file->writes(), 0);
+    EXPECT_EQ(file->wbufCount, 1u);  // only its own place is left
+  }
+  EXPECT_EQ(stream.closeFile(true), 0);
+}
+
 TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
   const std::string a(8192, 'a'), b(8192, 'b'), c(8192, 'c');
   std::vector<uint64_t> offsets;
@@ -339,6 +372,47 @@ TEST_F(WritesTest, OverlappingWritesKeepTheirOrder) {
     stream.closeFile(true);
   }
   EXPECT_EQ(offsets, (std::vector<uint64_t>{0, 1 << 20, 4096}));
+}
+
+// A thread writes the bytes behind its own, which another thread has just written.
+TEST_F(WritesTest, NewerDataComesAfterThatOfAnotherThread) {
+  constexpr uint32_t kStart = 64 * kKiB, kMiddle = 80 * kKiB, kEnd = 128 * kKiB;
+  const std::string content = test::SomeBytes(kEnd);
+  for (int i = 0; i < 5; ++i) {
+    // It compresses slowly, so that both write at the same time.
+    const InodeRef file =
+        test::NewFile(*client_, {.chunkSize = 0, .compressor = CompressionType::ZLIB});
+    InodePlus stream(file, OUTPUT_STREAM, nullptr);
+    cluster_->Log();
+    cluster_->Inject({.procedure = FileWriteMCProc, .holdMs = 50});
+    std::thread other([&] { stream.pwrite(kStart, &content[kStart], kMiddle - kStart); });
+    while (file->wbufCount == 0) std::this_thread::yield();
+    EXPECT_EQ(stream.pwrite(kMiddle, &content[kMiddle], kEnd - kMiddle), kEnd - kMiddle);
+    other.join();
+    if (file->wbufCount == 2) {  // so one is on its way
+      EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+    }
+    EXPECT_EQ(stream.pwrite(kMiddle, "new", 3), 3);
+    EXPECT_EQ(stream.closeFile(true), 0);
+    EXPECT_EQ(Content(file).substr(kMiddle, 3), "new");
+  }
+}
+
+// Without the flush, it would be sent some seconds later.
+TEST_F(WritesTest, AFlushSendsWhatIsJustBeingWritten) {
+  const std::string content = test::SomeBytes(64 * kKiB);
+  const InodeRef file =
+      test::NewFile(*client_, {.chunkSize = 0, .compressor = CompressionType::ZLIB});  // slow
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  const int64_t beganMs = clk::MonoMs();
+  for (uint64_t i = 1; i <= 10; ++i) {
+    std::thread writer([&] { stream.pwrite(i * 64 * kKiB, content.data(), 64 * kKiB); });
+    while (file->wbufCount == 0) std::this_thread::yield();
+    EXPECT_EQ(stream.flushBuffers(), 0);
+    writer.join();
+  }
+  EXPECT_LT(clk::MonoMs() - beganMs, 10'000);
+  EXPECT_EQ(stream.closeFile(true), 0);
 }
 
 // The writers of other files don't notice that a server doesn't answer.
@@ -529,6 +603,44 @@ TEST_F(WritesTest, FailureReachesAllWhoDepend) {
   }
 }
 
+// It would leave a gap in the file.
+TEST_F(WritesTest, NothingFollowsLostData) {
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  cluster_->Log();
+  cluster_->Inject({.procedure = FileWriteMCProc, .status = EDQUOT, .delayMs = 600'000});
+  EXPECT_EQ(stream.pwrite(0, "lost", 4), 4);
+  file->writes().FlushBuffersNoWait();
+  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileWriteMCProc));
+  EXPECT_EQ(stream.pwrite(3, "more", 4), 4);  // waits for the first
+  cluster_->Heal();
+  EXPECT_EQ(stream.closeFile(true), EDQUOT);
+  EXPECT_EQ(Requests().size(), 1u);
+}
+
+// The connection is lost while the process has no descriptors for a new one.
+TEST_F(WritesTest, WrittenDataWaitsForDescriptors) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer needs descriptors to look at objects";
+#endif
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  InodePlus stream(file, OUTPUT_STREAM, nullptr);
+  EXPECT_EQ(stream.write("text", 4), 4);
+  RpcThr::CloseBinding(client_->cidCache().GetBinding(file->primaryFid().cid, true).binding);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none = {0, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  std::thread later([&] {
+    usleep(200'000);
+    setrlimit(RLIMIT_NOFILE, &usual);
+  });
+  const test::FastTime fast;
+  EXPECT_EQ(stream.closeFile(true), 0);
+  later.join();
+  EXPECT_EQ(Content(file), "text");
+}
+
 TEST_F(WritesTest, DataThatChangedInMemoryIsNotSentAgain) {
   g_clientSettings.configuredLocalIO = false;
   const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
@@ -579,6 +691,37 @@ TEST_F(WritesTest, UnknownUserFailsAlone) {
   EXPECT_EQ(stream.write("y", 1), 1);
   EXPECT_EQ(stream.closeFile(true), 0);
   EXPECT_EQ(stranger.closeFile(true), 0);
+}
+
+// Adjacent bytes of users with different rights go apart. Reads act for whoever opened the file.
+TEST_F(WritesTest, EachUserActsWithTheirOwnRights) {
+  const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});
+  VexClntFileAttr attr;
+  attr.mask = ModeBit;
+  attr.mode = 0666;
+  ASSERT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, false, nullptr), 0);
+  cluster_->Log();
+  uint64_t pos = 0;
+  IdentityRef user;
+  for (const Identity& next :
+       {Identity{.uid = 4242, .gids = {4243}}, Identity{.uid = 4242, .gids = {4244}},
+        Identity{.uid = 4245, .gids = {4244}}}) {
+    user = std::make_shared<Identity>(next);
+    iovec text = {const_cast<char*>("x"), 1};
+    EXPECT_EQ(file->writes().WriteBuffered(
+                  {.startOff = pos++, .iov = &text, .numIov = 1, .length = 1, .user = user}),
+              1);
+  }
+  EXPECT_EQ(file->writes().FlushBuffers(), 0);
+  EXPECT_EQ(Requests().size(), 3u);
+
+  InodePlus stream(file, INPUT_STREAM, user);
+  char bytes[3];
+  EXPECT_EQ(stream.read(bytes, 3), 3);
+  const auto reads = cluster_->Requests(FileServerProgramId, FileReadMCProc);
+  ASSERT_EQ(reads.size(), 1u);
+  EXPECT_EQ(reads[0].As<ReadFileRequest>().creds().uid(), 4245u);
+  EXPECT_EQ(stream.closeFile(true), 0);
 }
 
 TEST_F(WritesTest, SyncReachesEveryChunk) {

@@ -153,6 +153,42 @@ TEST_F(HostFilesTest, LostWritesAreToldByTheClose) {
   EXPECT_EQ(PagesLeft(), all);
 }
 
+// Pages that wait until the file has its next chunk.
+TEST_F(HostFilesTest, WaitingPages) {
+  const fs::InodeRef file = NewFile(client(), {.chunkSize = 1 << 20});
+  const uint64_t fh = OpenFid(fs::HostFidOf(file->primaryFid()), O_RDWR);
+  const std::vector<uint64_t> pages = TakePages(4);
+  ssize_t written = 0;
+  Completion told;
+  const auto write = [&](size_t page, off_t offset) {
+    iovec iov = {reinterpret_cast<void*>(pages[page]), 1};
+    files.fileWrite(fh, &iov, 1, offset, &written, false, &Completion::Run, &told);
+  };
+  // They keep their order although the chunk of the later ones is found meanwhile. Reads wait for
+  // them.
+  cluster_->Log();
+  cluster_->Inject({.procedure = fs::AllocateFidProc, .holdMs = 600'000});
+  write(0, 100 << 20);
+  ASSERT_TRUE(cluster_->AwaitRequests(1, fs::FileServerProgramId, fs::AllocateFidProc));
+  write(1, 1 << 20);
+  Store(client(), file.get(), 1 << 20, "x");
+  write(2, 1 << 20);
+  char byte = 0;
+  iovec iov = {&byte, 1};
+  ssize_t count = 0;
+  Completion read;
+  files.fileRead(fh, &iov, 1, 1 << 20, &count, &Completion::Run, &read);
+  cluster_->Heal();
+  EXPECT_EQ(read.Wait(), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(byte, 2);
+
+  cluster_->Inject({.procedure = fs::AllocateFidProc, .status = ENOSPC});
+  write(3, 2 << 20);
+  EXPECT_EQ(Ask(files.fileClose, fh), ENOSPC);
+  EXPECT_EQ(told.Wait(4), 0);
+}
+
 TEST_F(HostFilesTest, FlushedWrites) {
   const uint64_t fh = OpenFid(NewObject(), O_CREAT | O_RDWR);
   std::string data = SomeBytes(100'000);

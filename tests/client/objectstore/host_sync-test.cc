@@ -52,7 +52,11 @@ TEST_P(SyncTest, ChunksThenTheFile) {
   Fault fault = c.fault;
   fault.program = fs::FileServerProgramId;
   fault.procedure = fs::SyncFileAndConfirmProc;
-  if (fault.status) cluster_->Inject(fault);
+  if (fault.status) {
+    cluster_->Inject(fault);
+    // Successes that come later don't make up for a failure.
+    cluster_->Inject({.procedure = fault.procedure, .times = -1, .delayMs = 50});
+  }
   cluster_->Log();
   uint64_t lblocks = kNothing, nblocks = kNothing, mtime = kNothing, size = kNothing;
   EXPECT_EQ(Ask(files.syncFileAndConfirm, fs_, &fid, nullptr, c.verifyBlocks, &lblocks, &nblocks,
