@@ -406,8 +406,12 @@ TEST_F(WritesTest, AFlushSendsWhatIsJustBeingWritten) {
   InodePlus stream(file, OUTPUT_STREAM, nullptr);
   const int64_t beganMs = clk::MonoMs();
   for (uint64_t i = 1; i <= 10; ++i) {
-    std::thread writer([&] { stream.pwrite(i * 64 * kKiB, content.data(), 64 * kKiB); });
-    while (file->wbufCount == 0) std::this_thread::yield();
+    std::atomic<bool> isWritten{false};
+    std::thread writer([&] {
+      stream.pwrite(i * 64 * kKiB, content.data(), 64 * kKiB);
+      isWritten = true;
+    });
+    while (file->wbufCount == 0 && !isWritten) std::this_thread::yield();
     EXPECT_EQ(stream.flushBuffers(), 0);
     writer.join();
   }
