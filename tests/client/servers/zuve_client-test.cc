@@ -218,13 +218,13 @@ TEST_F(ZuveClientTest, TellsEachNodesErrorNowAndThen) {
   const std::unique_ptr<ZuveClient> client = Client();
   // Calls ten times. How often the log tells this.
   const auto told = [&](const std::string& line, bool fails = true) {
-    trace.Reset();
+    testing::internal::CaptureStderr();
     const zuve::ClusterInfoRequest request;
     zuve::ClusterInfoResponse reply;
     for (int i = 0; i < 10; ++i)
       EXPECT_EQ(client->Call(kRead, request, &reply, {.limitMs = 900}) != 0, fails);
-    std::string text(1 << 16, '\0');
-    text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+    trace.Dump();
+    const std::string text = testing::internal::GetCapturedStderr();
     int count = 0;
     for (size_t at = 0; (at = text.find(line, at)) != text.npos; ++at) ++count;
     return count;

@@ -158,13 +158,12 @@ TEST(FilterText, Kinds) {
 // For want of operators, only the last filter counts.
 TEST(FilterText, LogNamesWhatIsLeftOver) {
   ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
-  GTraceSingleThread& trace = GT.load()->GetMyGT();
-  trace.Reset();
+  testing::internal::CaptureStderr();
   EXPECT_EQ(Parse("RowFilter(=) (WHILE KeyOnlyFilter()) (SKIP PageFilter(1)) "
                   "(PageFilter(2) OR PageFilter(3)) PrefixFilter('a')"),
             "a");
-  std::string text(1 << 16, '\0');
-  text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+  GT.load()->GetMyGT().Dump();
+  const std::string text = testing::internal::GetCapturedStderr();
   for (const char* line : {"Stack still has 4 - ", " 0: FilterList", " 1: SkipFilter",
                            " 2: WhileMatchFilter", " 3: RowFilter"}) {
     EXPECT_NE(text.find(line + std::string("\n")), text.npos) << line << "\n" << text;
