@@ -163,7 +163,12 @@ int OsslDyn::init(std::string* log) {
     return 0;
   }
   log->clear();
-  const int flags = RTLD_NOW | (HasRival() ? utils::DeepBind() : 0);
+  bool bindDeep = HasRival();
+  // libssl calls these, too, and programs may have their own.
+  for (const char* name : {"MD5_Init", "SHA1_Init", "SHA512_Init"}) {
+    if (dlsym(RTLD_DEFAULT, name)) bindDeep = true;
+  }
+  const int flags = RTLD_NOW | (bindDeep ? utils::DeepBind() : 0);
   // The dynamic loader loses memory when libssl brings libcrypto.
   dlopen(kLibraries[kCrypto].files[0], flags);
   if (!Load(kSsl, flags, log) || !Load(kCrypto, flags, log)) {

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <memory>
 #include <utility>
+#include <vector>
 
 namespace vexa::fs {
 namespace {
@@ -22,25 +23,39 @@ void* Run(void* arg) {
   return nullptr;
 }
 
+// Garbage collectors stop threads by one signal and let them go on by another one. Handlers of both
+// block nearly all others, which those of a program's timers may do, too. .NET has a single one,
+// and only its handler of SIGSEGV blocks that.
+std::vector<int> CollectorsSignals() {
+  const auto blocks = [](const struct sigaction& action, int sig) {
+    return sigismember(&action.sa_mask, sig) == 1;
+  };
+  struct sigaction fault = {};
+  sigaction(SIGSEGV, nullptr, &fault);
+  std::vector<int> candidates = {SIGPWR, SIGXCPU}, found;
+  for (int sig = SIGRTMIN; sig <= SIGRTMAX; ++sig) candidates.push_back(sig);
+  bool isSure = false;
+  for (const int sig : candidates) {
+    struct sigaction action = {};
+    sigaction(sig, nullptr, &action);
+    if (action.sa_handler == SIG_DFL || action.sa_handler == SIG_IGN) continue;
+    const bool isDotNets = blocks(fault, sig) && !blocks(fault, SIGALRM);
+    if (isDotNets || blocks(action, SIGALRM)) found.push_back(sig);
+    isSure |= isDotNets || found.size() > 1;
+  }
+  return isSure ? found : std::vector<int>();
+}
+
 // Signals that a thread causes itself aren't blocked, for crash handlers and Java machines, and
-// neither is the profiler's. Nor are those by which garbage collectors stop all threads that have
-// run their program's code, as callbacks do. Their handlers block nearly all other signals, those
-// of a program's timers hardly any.
+// neither is the profiler's. Nor are those of garbage collectors, which stop all threads that have
+// run their program's code, as callbacks do.
 sigset_t AsynchronousSignals() {
   sigset_t set;
   sigfillset(&set);
   for (int sig : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT, SIGPROF}) {
     sigdelset(&set, sig);
   }
-  const auto allowIfCollectors = [&set](int sig) {
-    struct sigaction action;
-    if (sigaction(sig, nullptr, &action) != 0) return;
-    const bool isHandled = action.sa_handler != SIG_DFL && action.sa_handler != SIG_IGN;
-    if (isHandled && sigismember(&action.sa_mask, SIGALRM) == 1) sigdelset(&set, sig);
-  };
-  allowIfCollectors(SIGPWR);
-  allowIfCollectors(SIGXCPU);
-  for (int sig = SIGRTMIN; sig <= SIGRTMAX; ++sig) allowIfCollectors(sig);
+  for (const int sig : CollectorsSignals()) sigdelset(&set, sig);
   return set;
 }
 

@@ -109,25 +109,40 @@ TEST(WorkerPool, EveryJobRunsOnce) {
 }
 
 TEST(Threads, GetSignalsOfGarbageCollectorsOnly) {
-  const int signals[] = {SIGPWR, SIGXCPU, SIGRTMIN, SIGRTMAX, SIGTERM};
-  struct sigaction none = {}, timers = {}, collectors = {};
-  timers.sa_handler = collectors.sa_handler = [](int) {};
-  sigfillset(&collectors.sa_mask);
-  for (const struct sigaction* action : {&none, &timers, &collectors}) {
-    for (const int sig : signals) sigaction(sig, action, nullptr);
+  using Signals = std::vector<int>;
+  const Signals all = {SIGPWR, SIGXCPU, SIGRTMIN, SIGRTMAX, SIGTERM};
+  // Those that a new thread gets if the program handles `handled`.
+  const auto got = [&](const Signals& handled, const struct sigaction& action) {
+    for (const int sig : handled) sigaction(sig, &action, nullptr);
     sigset_t blocked;
     std::latch isKnown(1);
     const auto tell = [&] {
       pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
       isKnown.count_down();
     };
-    ASSERT_EQ(StartThread("test", tell), 0);
+    EXPECT_EQ(StartThread("test", tell), 0);
     isKnown.wait();
-    for (const int sig : signals) {
-      EXPECT_EQ(sigismember(&blocked, sig), action != &collectors || sig == SIGTERM) << sig;
-    }
-  }
-  for (const int sig : signals) signal(sig, SIG_DFL);
+    Signals result = all;
+    std::erase_if(result, [&](int sig) { return sigismember(&blocked, sig) == 1; });
+    for (const int sig : all) signal(sig, SIG_DFL);
+    return result;
+  };
+  struct sigaction brief = {}, full = {}, fault = {}, before;
+  brief.sa_handler = full.sa_handler = fault.sa_handler = [](int) {};
+  sigfillset(&full.sa_mask);
+  EXPECT_EQ(got({}, brief), Signals{});
+  EXPECT_EQ(got(all, brief), Signals{});
+  EXPECT_EQ(got({SIGRTMIN}, full), Signals{});  // a timer's
+  const Signals collectors = {SIGPWR, SIGXCPU, SIGRTMIN, SIGRTMAX};
+  EXPECT_EQ(got(all, full), collectors);
+
+  sigaddset(&fault.sa_mask, SIGRTMIN);  // as in .NET and Mono
+  sigaction(SIGSEGV, &fault, &before);
+  EXPECT_EQ(got(all, full), collectors);
+  EXPECT_EQ(got(all, brief), Signals{SIGRTMIN});
+  sigaction(SIGSEGV, &full, nullptr);
+  EXPECT_EQ(got(all, brief), Signals{});
+  sigaction(SIGSEGV, &before, nullptr);
 }
 
 // True for any length of the queue, even if the watcher often wakes for timers or the machine is

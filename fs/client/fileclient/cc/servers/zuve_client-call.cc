@@ -91,9 +91,9 @@ ZuveVerdict ZuveCallWA::Judge(int rpcError) {
 
   if (!rpcError && !status) return verdict;
   const std::string peer = node_ ? node_->GetPeerSockAddr() : "(none)";
-  // Nothing unusual, unless all nodes say so.
-  const bool isOnlyNotMaster =
-      verdict.step == ZuveStep::kNextMaster && tries_.moves < zuve_->numZuveBindings() - 1;
+  // Nothing unusual, unless all nodes say so, or no other one will be asked.
+  const bool isOnlyNotMaster = verdict.step == ZuveStep::kNextMaster && !zuve_->IsKvStoreClient() &&
+                               tries_.moves < zuve_->numZuveBindings() - 1;
   if (rpcError == ErrTicketExpired || rpcError == ErrNoTicket || rpcError == ErrInvalidTicket) {
     TRACE(
         Cidcache, ERROR,
