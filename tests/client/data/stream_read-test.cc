@@ -340,6 +340,7 @@ TEST_F(StreamReadTest, LargePositionalReadsDontWaitForOtherServers) {
   std::vector<std::thread> readers;
   size_t pieces = 0;
   const auto read = [&](InodePlus* from, size_t expected) {
+    client_->fidmap().ClearAllEntriesForFid(from->inode()->primaryFid());  // as when just opened
     readers.emplace_back([=] {
       std::string bytes(kLength, '\0');
       EXPECT_EQ(from->pread(kMiB, bytes.data(), kLength), kLength);

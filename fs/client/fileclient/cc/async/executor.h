@@ -11,6 +11,8 @@
 //   AsyncTaskExecutor  anything      likewise, for the calling thread's user
 //   ContainerLanes     a container   in its turn, so that a silent server keeps few threads
 //   VexaThreadPool     a table       likewise; on other threads if it calls the program
+//
+// Threads without a queue, such as the program's own, have WorkerPool in place of GlobalDispatch.
 #pragma once
 
 #include <functional>

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
+#include "fs/client/fileclient/cc/data/chunk_lookup.h"
 #include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/data/pagecache.h"
 #include "fs/client/fileclient/cc/data/settled_read.h"
@@ -268,9 +269,11 @@ class PReadWA : public AsyncOp<PReadWA> {
     memo_ = {};
     local_ = 0;
     settled_.read.args = {.inode = stream->inode(), .iov = iov_, .memo = &memo_};
-    if (whole_ == this && length > PieceSize() && GetHelp())
-      return Do<&PReadWA::Helped>(helpers_.get());
-    GoOn();
+    if (whole_ != this || NumPieces() < 2) return GoOn();
+    // The file's first bytes may lie elsewhere, so the second piece tells the server.
+    lookup_.inode = stream->inode();
+    lookup_.offset = pos + PieceSize();
+    Do<&PReadWA::GetHelp>(&lookup_);
   }
   uint32_t PieceSize() const { return stream->inode()->isOffloaded ? kTierPiece : kPiece; }
 
@@ -298,17 +301,20 @@ class PReadWA : public AsyncOp<PReadWA> {
     End(std::min(bytes, 0));
   }
 
-  // False when the file has no second piece.
-  bool GetHelp() {
+  int NumPieces() const {
     const uint64_t size = stream->inode()->fileSize();
     const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
-    const auto pieces = static_cast<int>((present + PieceSize() - 1) / PieceSize());
-    if (pieces < 2) return false;
-    server_ = FindServer();
+    return static_cast<int>((present + PieceSize() - 1) / PieceSize());
+  }
+  void GetHelp(int err) {
+    if (err) return End(-err);
+    // Servers that aren't known yet count as one.
+    const ServerChoice server = client().cidCache().TryGetBinding(lookup_.chunk.fid.cid, false);
+    server_ = (client().clusterId() + static_cast<size_t>(server.serverId)) % largeOf_.size();
     ++numLarge_;
     if (largeOf_[server_]++ == 0) ++numServers_;
     helpers_ = std::make_unique<Together<PReadWA>>();
-    const int count = std::min(pieces, Share());
+    const int count = std::clamp(NumPieces(), 1, Share());
     for (int i = 0; i < count; ++i) {
       PReadWA& helper = helpers_->ops.emplace_back();
       helper.place_ = i;
@@ -318,16 +324,7 @@ class PReadWA : public AsyncOp<PReadWA> {
       helper.buffer = buffer;
       helper.whole_ = this;
     }
-    return true;
-  }
-  // The master of the chunk in which the second piece begins, as the file's first bytes may lie
-  // elsewhere. Servers that aren't known yet count as one.
-  size_t FindServer() {
-    ChunkFid chunk;
-    client().fidmap().TryGetFidForOffset(stream->inode(), pos + PieceSize(), false, &chunk,
-                                         nullptr);
-    const auto master = static_cast<size_t>(client().MasterOf(chunk.fid.cid));
-    return (client().clusterId() + master) % largeOf_.size();
+    Do<&PReadWA::Helped>(helpers_.get());
   }
   // The first piece that was short or failed ends the read, whatever later ones have got.
   void Helped(int) {
@@ -367,6 +364,7 @@ class PReadWA : public AsyncOp<PReadWA> {
   uint32_t done_ = 0;  // where the present piece begins or, at the end, where the read ended
   uint32_t local_ = 0;
   int err_ = 0;
+  GetFidForOffsetWA lookup_;
   SecondaryFid memo_;
   SettledRead settled_;
   iovec iov_[kMaxIov];
