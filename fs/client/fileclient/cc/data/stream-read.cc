@@ -306,8 +306,7 @@ class PReadWA : public AsyncOp<PReadWA> {
     const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
     return static_cast<int>((present + PieceSize() - 1) / PieceSize());
   }
-  void GetHelp(int err) {
-    if (err) return End(-err);
+  void GetHelp(int) {  // an error comes again with its piece
     // Servers that aren't known yet count as one.
     const ServerChoice server = client().cidCache().TryGetBinding(lookup_.chunk.fid.cid, false);
     server_ = (client().clusterId() + static_cast<size_t>(server.serverId)) % largeOf_.size();
