@@ -523,7 +523,7 @@ TEST(RpcCalls, WrongLengthsBreakTheConnection) {
 
 TEST(RpcCalls, AnotherServerHasTheAddressNow) {
   Peer peer;
-  RpcBinding* const binding = BindingTo(peer.port());
+  static RpcBinding* const binding = BindingTo(peer.port());  // nothing else knows it then
   binding->flags_ = kRpcFileServer;
   binding->peerId_ = 4;
   Call call(binding);
