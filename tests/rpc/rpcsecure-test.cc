@@ -321,7 +321,7 @@ TEST_F(RpcSecureTest, ARefusedTicketEndsTheConnection) {
 // Callers claim their addresses, and tickets aren't secret.
 TEST_F(RpcSecureTest, TicketsHoldOnlyAtTheirAddresses) {
   IpAddr claimed;
-  if (RpcThr::GetLocalIpAddresses(&claimed, 1) == 0) GTEST_SKIP() << "needs an outside address";
+  const bool claims = RpcThr::GetLocalIpAddresses(&claimed, 1) > 0;  // hosts may have only loopback
   const IpAddr own(0x7f010001), other(0x0a090909);
   uint32_t uid = 0;
   Use(TicketOf(4711, false, {own}));
@@ -338,7 +338,9 @@ TEST_F(RpcSecureTest, TicketsHoldOnlyAtTheirAddresses) {
                                                .reply = &reply}));
     return reply.status();
   };
-  EXPECT_EQ(EINVAL, refresh({claimed}));
+  if (claims) {
+    EXPECT_EQ(EINVAL, refresh({claimed}));
+  }
   EXPECT_EQ(0, refresh({other, own}));
   EXPECT_EQ(0, refresh({}));
   RpcThr::CloseBinding(binding);

@@ -7,6 +7,7 @@
 #include <climits>
 #include <cstring>
 #include <memory>
+#include <optional>
 
 #include "fs/client/fileclient/cc/async/together.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -237,7 +238,10 @@ int64_t InodePlus::readll(uint64_t pos, void* buffer, uint32_t length) {
 class PReadWA : public AsyncOp<PReadWA> {
  public:
   static constexpr char kName[] = "pread";
-  void Reset() { helpers_.reset(); }
+  void Reset() {
+    lookup_.reset();
+    helpers_.reset();
+  }
 
   InodePlus* stream = nullptr;
   uint64_t pos = 0;
@@ -269,11 +273,12 @@ class PReadWA : public AsyncOp<PReadWA> {
     memo_ = {};
     local_ = 0;
     settled_.read.args = {.inode = stream->inode(), .iov = iov_, .memo = &memo_};
-    if (whole_ != this || NumPieces() < 2) return GoOn();
+    if (whole_ != this || length <= PieceSize() || NumPieces() < 2) return GoOn();
     // The file's first bytes may lie elsewhere, so the second piece tells the server.
-    lookup_.inode = stream->inode();
-    lookup_.offset = pos + PieceSize();
-    Do<&PReadWA::GetHelp>(&lookup_);
+    lookup_.emplace();
+    lookup_->inode = stream->inode();
+    lookup_->offset = pos + PieceSize();
+    Do<&PReadWA::GetHelp>(&*lookup_);
   }
   uint32_t PieceSize() const { return stream->inode()->isOffloaded ? kTierPiece : kPiece; }
 
@@ -308,7 +313,7 @@ class PReadWA : public AsyncOp<PReadWA> {
   }
   void GetHelp(int) {  // an error comes again with its piece
     // Servers that aren't known yet count as one.
-    const ServerChoice server = client().cidCache().TryGetBinding(lookup_.chunk.fid.cid, false);
+    const ServerChoice server = client().cidCache().TryGetBinding(lookup_->chunk.fid.cid, false);
     server_ = (client().clusterId() + static_cast<size_t>(server.serverId)) % largeOf_.size();
     ++numLarge_;
     if (largeOf_[server_]++ == 0) ++numServers_;
@@ -363,7 +368,7 @@ class PReadWA : public AsyncOp<PReadWA> {
   uint32_t done_ = 0;  // where the present piece begins or, at the end, where the read ended
   uint32_t local_ = 0;
   int err_ = 0;
-  GetFidForOffsetWA lookup_;
+  std::optional<GetFidForOffsetWA> lookup_;  // only large reads need it
   SecondaryFid memo_;
   SettledRead settled_;
   iovec iov_[kMaxIov];
