@@ -30,6 +30,7 @@ class Waiter {
   }
 
   int Wait() {
+    const int errnoBefore = errno;  // the wait may set it, although nothing has failed
     // If only one thread waits, it polls for its answer for a moment.
     static std::atomic<int> waiting{0};
     constexpr int64_t kPollNs = 50000;
@@ -40,6 +41,7 @@ class Waiter {
     }
     while (!IsDone()) done_.wait(0, std::memory_order_acquire);
     waiting.fetch_sub(1, std::memory_order_relaxed);
+    errno = errnoBefore;
     return err_;
   }
 
