@@ -277,7 +277,9 @@ TEST_F(HsmClientTest, ManyClientsInSeveralProcesses) {
     int bad = 0;
     for (int i = 0; i < 10; ++i) {
       const bool full = canFill && i % 2;
-      if (full) std::ofstream(filler) << "text";
+      // A reader may still hold the file that was replaced, with its room.
+      while (full && !(std::ofstream(filler) << "text" << std::flush)) {
+      }
       bad += store_.SetUp("file") != (full ? 4 : 0) || store_.zuveKey != key;
       unlink(filler.c_str());
     }
