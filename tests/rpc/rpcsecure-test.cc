@@ -179,20 +179,15 @@ class RpcSecureTest : public testing::Test {
   static RpcBinding* Between(int caller, int server, uint16_t callersPort, int maxConnections) {
     IpAddr ips[RpcBinding::MaxIps] = {IpAddr(INADDR_LOOPBACK)};
     const int count = RpcThr::GetLocalIpAddresses(ips, maxConnections);
+    return BindingTo(Port(server), {ips, ips + std::max(1, count)}, caller, callersPort);
+  }
+  static RpcBinding* BindingTo(uint16_t port, const std::vector<IpAddr>& ips, int caller = kClient,
+                               uint16_t callersPort = 0) {
     RpcBindingRequest request;
-    for (int i = 0; i < std::max(1, count); ++i) ips[i].toIPAddress(request.add_ip());
-    request.set_port(Port(server));
+    for (const IpAddr& ip : ips) ip.toIPAddress(request.add_ip());
+    request.set_port(port);
     request.set_srcport(callersPort);
     request.set_serverid(caller);
-    request.set_clustername(kCluster);
-    request.set_issecure(true);
-    return RpcBinding::GetBindingTo(request);
-  }
-  static RpcBinding* Through(const Wiretap& tap, const IpAddr& ip) {
-    RpcBindingRequest request;
-    ip.toIPAddress(request.add_ip());
-    request.set_port(tap.port());
-    request.set_serverid(kClient);
     request.set_clustername(kCluster);
     request.set_issecure(true);
     return RpcBinding::GetBindingTo(request);
@@ -326,7 +321,7 @@ TEST_F(RpcSecureTest, TicketsHoldOnlyAtTheirAddresses) {
   uint32_t uid = 0;
   Use(TicketOf(4711, false, {own}));
   Wiretap tap(own, Port(kOther));
-  RpcBinding* const binding = Through(tap, own);
+  RpcBinding* const binding = BindingTo(tap.port(), {own});
   EXPECT_EQ(0, Call(binding, &uid));
   const auto refresh = [binding](std::vector<IpAddr> ips) {
     RefreshTicketReq request;
@@ -444,7 +439,7 @@ TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
   for (const Forged forged : {kSameCallAgain, kClearCall, kClearAnswer}) {
     SCOPED_TRACE(forged);
     Wiretap tap(ip, Port(kOther));
-    RpcBinding* const binding = Through(tap, ip);
+    RpcBinding* const binding = BindingTo(tap.port(), {ip});
     uint32_t uid = 0;
     ASSERT_EQ(0, Call(binding, &uid));
     // What the next call and its answer say.
@@ -477,7 +472,7 @@ TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   ASSERT_EQ(0, Call(lasting, &uid));
 
   Wiretap tap(ips[0], Port(kOther));
-  RpcBinding* const ended = Through(tap, ips[0]);
+  RpcBinding* const ended = BindingTo(tap.port(), {ips[0]});
   ASSERT_EQ(0, Call(ended, &uid));
   RpcThr::CloseBinding(ended);
   const std::string recorded = tap.Recorded();
@@ -508,7 +503,7 @@ TEST_F(RpcSecureTest, StrangersDoNotEndOthersConnections) {
   Become(4711, user);
 
   Wiretap tap(ips[0], Port(kOther));
-  RpcBinding* const former = Through(tap, ips[0]);
+  RpcBinding* const former = BindingTo(tap.port(), {ips[0]});
   ASSERT_EQ(0, Call(former, &uid));
   RpcThr::CloseBinding(former);
   const std::string recorded = tap.Recorded();
