@@ -27,7 +27,7 @@ namespace {
 class JniTablesTest : public test::TableTest {
  protected:
   static void SetUpTestSuite() {
-    TableTest::SetUpTestSuite();
+    SetUpWithUsers();
     test::RegisterTableNatives(test::TestJvm());
   }
   void SetUp() override {
@@ -181,6 +181,8 @@ TEST_F(JniTablesTest, LostRowsAreToldOnce) {
   Make();
   cluster_->Order("rows 13 3 0");
   EXPECT_EQ(Run("lost"), "");
+  cluster_->Order("rows 13 1 0");
+  EXPECT_EQ(Run("lostByAnother"), "");
 }
 
 // The sign tells programs whether a whole request was refused or only a row.

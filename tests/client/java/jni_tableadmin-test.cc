@@ -1,6 +1,7 @@
 // The natives that administer tables, called as the JVM calls them: which request each sends, and
 // what Java gets.
 #include <jni.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <functional>
@@ -250,7 +251,8 @@ TEST_F(JniTableAdminTest, TablesStayOpenUntilTheyAreClosed) {
   // A failure in the background is reported once, to a caller that can pass it on.
   Table& table = Table::Of(*InodeOf(byPath));
   table.puts();
-  table.SetFlushError(ENOSPC);
+  table.SetFlushError(getuid(), ENOSPC);
+  table.SetFlushError(2002, EACCES);  // concerns only that user
   EXPECT_TRUE(gettablestats(env_, self, client, Str(path_), nullptr, error, nullptr));
   EXPECT_EQ(Error(), 0);
   EXPECT_EQ(closeFile(env_, self, client, byPath, true), ENOSPC);

@@ -83,6 +83,10 @@ class TestPut : public ApiCommonPut {
 
 using Model = std::map<string, string>;
 
+IdentityRef User(uint32_t uid) {
+  return std::make_shared<Identity>(Identity{.uid = uid, .gids = {60}});
+}
+
 class PutsTest : public test::ClientTest {
  protected:
   void SetUp() override { Create({}); }
@@ -200,11 +204,10 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
   std::vector<std::thread> threads;
   for (int t = 0; t < kThreads; ++t) {
     threads.emplace_back([&, t] {
-      const uint32_t uid = 600 + t % 2;
-      const ActAs user(std::make_shared<Identity>(Identity{.uid = uid, .gids = {60}}));
       std::minstd_rand random(static_cast<unsigned>(t + 1));
       const std::shared_ptr<void> end(nullptr, [&](void*) { --running; });
       for (int i = 0; i < kRows; ++i) {
+        const ActAs user(User(600 + t % 2));
         const string key = string(1, static_cast<char>('a' + random() % 26)) +
                            std::to_string(random() % 4) + "." + std::to_string(t);
         const string value = random() % 5 ? "v" + std::to_string(i) : "";
@@ -368,6 +371,42 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
   TestPut large("a", "x", TYPE_PUT_ROW);
   EXPECT_EQ(puts().PutRow(&large, INT32_MAX, nullptr), E2BIG);
   EXPECT_EQ(Stored(), (Model{{"a", "9"}, {"b", "7"}}));  // the servers took these all the same
+}
+
+// One process puts rows for many. Only the user whose rows were lost learns of it.
+TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
+  const auto lose = [&](uint32_t uid, int status) {
+    const ActAs user(User(uid));
+    cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .status = status});
+    EXPECT_EQ(Put("lost", "1"), 0);
+    puts().FlushRange({"lost"});
+  };
+  const auto flush = [&](uint32_t uid) {
+    const ActAs user(User(uid));
+    return apiCommonFlushPuts(table_.get());
+  };
+  const auto put = [&](uint32_t uid, const string& key) {
+    const ActAs user(User(uid));
+    return PutNow(key, "1");
+  };
+  lose(601, EACCES);
+  lose(602, ENOSPC);
+  EXPECT_EQ(flush(600), 0);
+  EXPECT_EQ(put(600, "a"), 0);
+  EXPECT_EQ(flush(601), EIO);
+  EXPECT_EQ(flush(601), 0);
+  EXPECT_EQ(put(602, "b"), EIO);
+  EXPECT_EQ(put(602, "c"), 0);
+
+  // Who flushes without a name learns once of others' losses, which are still told to them.
+  lose(601, EACCES);
+  lose(602, ENOSPC);
+  Table& table = Table::Of(*table_);
+  EXPECT_EQ(table.TakeAnyFlushError(), ENOSPC);
+  EXPECT_EQ(table.TakeAnyFlushError(), 0);
+  EXPECT_EQ(put(601, "d"), EIO);
+  EXPECT_EQ(put(602, "e"), EIO);
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"c", "1"}}));
 }
 
 // Rows that can't be encoded or that the server refuses, among those of others in one buffer.

@@ -316,10 +316,8 @@ static int Finish(Inode* file, bool flush) {
   const int err = FinishFile(file, flush);
   Table* const table = Table::IfAny(*file);
   TablePuts* const puts = table && flush ? table->putsIfAny() : nullptr;
-  const int lost = puts ? puts->FlushPutBuffers() : 0;
-  if (err || !lost) return err;
-  table->TakeFlushError();
-  return TellTableError(lost);
+  if (puts) puts->FlushPutBuffers();
+  return err || !puts ? err : TellTableError(table->TakeAnyFlushError());
 }
 
 VEXA_CLIENT_NATIVE(jint, closeFile)

@@ -21,7 +21,7 @@ VEXA_TABLE_NATIVE(jint, GetRPC)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobjectArray getArray, jboolean shouldFlush,
  jboolean doMultiGet, jobject userInfo) {
   TableCall call(env, "GetRPC", filePtr);
-  if (!call.OnTable(-EINVAL) || !call.FlushedWell(EIO) || !call.ActFor(userInfo)) return call.err();
+  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(EIO)) return call.err();
   const size_t numRows = getArray ? static_cast<size_t>(env->GetArrayLength(getArray)) : 0;
   if (numRows == 0) {
     TRACE(JniCommon, ERROR, "No rows specified in the get request");
@@ -77,7 +77,7 @@ VEXA_TABLE_NATIVE(jint, PutOrDeleteRPC)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobjectArray putArray, jboolean shouldBlock,
  jboolean shouldFlush, jboolean isRowMut, jobject userInfo) {
   TableCall call(env, "PutOrDeleteRPC", filePtr);
-  if (!call.OnTable(EINVAL) || !call.FlushedWell(EIO) || !call.ActFor(userInfo)) return call.err();
+  if (!call.OnTable(EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(EIO)) return call.err();
   if (!putArray) return call.Fail(EINVAL);
   if (env->GetArrayLength(putArray) == 0) return 0;
   VexaJniPuts puts;
@@ -112,7 +112,7 @@ VEXA_TABLE_NATIVE(jint, AppendRPC)
     TRACE(JniCommon, ERROR, "Invalid Append request for table %s", call.tableName());
     return call.Fail(-EINVAL);
   }
-  if (!call.FlushedWell(-EIO) || !call.ActFor(userInfo)) return call.err();
+  if (!call.ActFor(userInfo) || !call.FlushedWell(-EIO)) return call.err();
   return call.Run("Append", put.getKey(),
                   [&] { return apiCommonAppend(&put, call.inode(), shouldFlush, needResult); });
 }
@@ -132,7 +132,7 @@ VEXA_TABLE_NATIVE(jint, IncrementRPC)
   }
   VexaJniIncrement increment;
   if (increment.Read(env, incrObj, call.table()) != 0) return call.Fail(-EINVAL);
-  if (!call.FlushedWell(-EIO) || !call.ActFor(userInfo)) return call.err();
+  if (!call.ActFor(userInfo) || !call.FlushedWell(-EIO)) return call.err();
   return call.Run("Increment", increment.getKey(),
                   [&] { return apiCommonIncrement(&increment, call.inode(), shouldFlush); });
 }
@@ -140,8 +140,10 @@ VEXA_TABLE_NATIVE(jint, IncrementRPC)
 VEXA_TABLE_NATIVE(jint, FlushPuts)(JNIEnv* env, jclass, jlong, jlong filePtr) {
   TableCall call(env, "FlushPuts", filePtr);
   if (!call.OnTable(EINVAL)) return call.err();
-  const int failed = call.table().TakeFlushError();
-  return call.Fail(call.ForgetIfStale(failed ? failed : apiCommonFlushPuts(call.inode())));
+  int err = call.table().TakeAnyFlushError();
+  if (!err) err = apiCommonFlushPuts(call.inode());
+  if (!err) err = call.table().TakeAnyFlushError();
+  return call.Fail(call.ForgetIfStale(err));
 }
 
 VEXA_TABLE_NATIVE(jlong, GetLastUpdateTime)(JNIEnv* env, jclass, jlong filePtr) {

@@ -30,7 +30,7 @@ struct JavaScanner {
 VEXA_TABLE_NATIVE(jlong, GetScanner)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobject scanObj, jobject userInfo) {
   TableCall call(env, "GetScanner", filePtr);
-  if (!call.OnTable(EINVAL)) return 0;
+  if (!call.OnTable(EINVAL) || !call.ActFor(userInfo)) return 0;
   if (call.table().HasNewFlushError()) {
     const Fid& fid = call.inode()->primaryFid();
     TRACE(JniCommon, ERROR,
@@ -47,7 +47,6 @@ VEXA_TABLE_NATIVE(jlong, GetScanner)
     call.Fail(err);
     return 0;
   }
-  if (!call.ActFor(userInfo)) return 0;
   std::unique_ptr<Scanner> scanner = apiCommonGetScanner(&scan, call.inode());
   if (!scanner) return 0;
   return JavaHandles<JavaScanner>::All().Add(
@@ -58,13 +57,14 @@ VEXA_TABLE_NATIVE(jint, ScanNext)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong scannerPtr, jint numRows,
  jobjectArray resultsArray, jobject userInfo) {
   TableCall call(env, "ScanNext", filePtr);
-  if (!call.OnTable(-EINVAL) || !call.FlushedWell(-EIO)) return call.err();
+  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(-EIO)) {
+    return call.err();
+  }
   const auto opened = JavaHandles<JavaScanner>::All().Find(scannerPtr);
   if (!opened || opened->table != call.opened() || !resultsArray) {
     TRACE(JniCommon, ERROR, "Invalid Scanner for table %s", call.tableName());
     return call.Fail(-EINVAL);
   }
-  if (!call.ActFor(userInfo)) return call.err();
   constexpr jint kMostRows = 32768;
   const auto most = static_cast<size_t>(std::clamp(numRows, 0, kMostRows));
   if (most == 0) return 0;

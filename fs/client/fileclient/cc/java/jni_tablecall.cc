@@ -24,16 +24,16 @@ bool TableCall::OnTable(int refusal) {
   return false;
 }
 
-bool TableCall::FlushedWell(int failure) {
-  if (table().TakeFlushError() == 0) return true;
-  Fail(failure);
-  return false;
-}
-
 bool TableCall::ActFor(jobject userInfo) {
   const int err = Fail(SetThreadUser(env_, inode_->client(), userInfo));
   if (err) TRACE(JniCommon, ERROR, "Error setting thread user: %s(%d)", STRERROR(err), err);
   return err == 0;
+}
+
+bool TableCall::FlushedWell(int failure) {
+  if (table().TakeFlushError() == 0) return true;
+  Fail(failure);
+  return false;
 }
 
 int TableCall::ForgetIfStale(int err) {

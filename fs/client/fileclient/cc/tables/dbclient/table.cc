@@ -1,5 +1,8 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 
+#include <cerrno>
+#include <utility>
+
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
@@ -23,6 +26,55 @@ Table::Table(Inode* inode)
       indexes_(std::make_unique<IndexInfoCache>(inode)) {}
 
 Table::~Table() = default;
+
+// ---- Flush errors
+
+void Table::SetFlushError(uint32_t uid, int err) {
+  const bool isRefused = err == EACCES || err == EPERM || err == EINVAL || err == E2BIG;
+  MutexLock lock(flushErrorMtx_);
+  flushErrors_[uid] = {.err = err, .isNew = true, .isNewToOthers = !isRefused};
+  hasFlushErrors_ = true;
+}
+
+bool Table::MayHaveFlushError(uint32_t* uid) {
+  return hasFlushErrors_.load(std::memory_order_relaxed) &&
+         (*uid != Identity::kNoId || client().GetCallerUid(uid) == 0);
+}
+
+int Table::TakeFlushError(uint32_t uid) {
+  if (!MayHaveFlushError(&uid)) return 0;
+  MutexLock lock(flushErrorMtx_);
+  const auto taken = flushErrors_.extract(uid);
+  hasFlushErrors_ = !flushErrors_.empty();
+  return taken ? taken.mapped().err : 0;
+}
+
+int Table::flushError(uint32_t uid) {
+  if (!MayHaveFlushError(&uid)) return 0;
+  MutexLock lock(flushErrorMtx_);
+  const auto error = flushErrors_.find(uid);
+  return error == flushErrors_.end() ? 0 : error->second.err;
+}
+
+bool Table::HasNewFlushError() {
+  uint32_t uid = Identity::kNoId;
+  if (!MayHaveFlushError(&uid)) return false;
+  MutexLock lock(flushErrorMtx_);
+  const auto error = flushErrors_.find(uid);
+  return error != flushErrors_.end() && std::exchange(error->second.isNew, false);
+}
+
+int Table::TakeAnyFlushError() {
+  int err = TakeFlushError();
+  if (err || !hasFlushErrors_.load(std::memory_order_relaxed)) return err;
+  MutexLock lock(flushErrorMtx_);
+  for (auto& [uid, error] : flushErrors_) {
+    if (std::exchange(error.isNewToOthers, false)) err = error.err;
+  }
+  return err;
+}
+
+// ---- Caches
 
 void Table::CachesChanged() {
   bool hasGrown;

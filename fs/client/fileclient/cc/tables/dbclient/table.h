@@ -2,11 +2,14 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <memory>
+#include <unordered_map>
 
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
 #include "fs/client/fileclient/cc/tables/dbclient/tabletcache.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/lazyparts.h"
 #include "fs/common/mutex.h"
 
@@ -48,18 +51,18 @@ class Table final : public InodeExtension {
   TablePuts& puts();
   TablePuts* putsIfAny() const;
 
-  // The error of a flush in the background, if nobody waited for all of its rows. Kept until a call
-  // takes it; only calls that return it to the program may do that.
-  void SetFlushError(int err) {
-    flushError_.store(err, std::memory_order_relaxed);
-    isFlushErrorNew_.store(true, std::memory_order_relaxed);
-  }
-  int TakeFlushError() { return flushError_.exchange(0, std::memory_order_relaxed); }
-  int flushError() const { return flushError_.load(std::memory_order_relaxed); }
+  // The error of a flush in the background, if nobody waited for all of its rows. Each user has
+  // one, which is kept until a call for that user takes it; only calls that return it to the
+  // program may do that. `uid`: by default, that of the thread's user.
+  void SetFlushError(uint32_t uid, int err);
+  int TakeFlushError(uint32_t uid = Identity::kNoId);
+  int flushError(uint32_t uid = Identity::kNoId);
   // True once for each error, for calls that fail because of it but can't return it.
-  bool HasNewFlushError() {
-    return flushError() && isFlushErrorNew_.exchange(false, std::memory_order_relaxed);
-  }
+  bool HasNewFlushError();
+  // For calls that don't say for whom they are made. If the thread's user has no error, this tells
+  // once that others' rows were lost, and leaves the errors to them. A row that was refused
+  // concerns only its own user.
+  int TakeAnyFlushError();
 
   // Programs can set and read this mark. It has no other effect.
   std::atomic<bool> isEnabled{true};
@@ -73,13 +76,23 @@ class Table final : public InodeExtension {
 
  private:
   explicit Table(Inode* inode);
+  // Replaces kNoId by the thread's user.
+  bool MayHaveFlushError(uint32_t* uid);
 
   TabletCache tablets_;
   SchemaCache schema_;
   std::unique_ptr<TabletMap> tabletMap_;
   std::unique_ptr<IndexInfoCache> indexes_;
-  std::atomic<int> flushError_{0};
-  std::atomic<bool> isFlushErrorNew_{false};
+
+  struct FlushError {
+    int err;
+    bool isNew;          // for HasNewFlushError
+    bool isNewToOthers;  // for TakeAnyFlushError
+  };
+  std::atomic<bool> hasFlushErrors_{false};  // so that others' calls needn't lock
+  Mutex flushErrorMtx_;                      // innermost
+  std::unordered_map<uint32_t, FlushError> flushErrors_ VEXA_GUARDED_BY(flushErrorMtx_);  // by uid
+
   Mutex sizeMtx_;  // protects the counting of caches; taken before their locks
 
   enum ExtensionKind { kPuts, kNumExtensions };

@@ -194,6 +194,22 @@ class TableCalls extends VexaTableTools {
     return ScannerClose(client, table, scanner) == 0 ? "" : "it is told twice";
   }
 
+  // The server refuses the next row, which is another user's.
+  static String lostByAnother() {
+    VexaUserInfo ann = new VexaUserInfo();
+    VexaPut[] quiet = {put(Rows.PUT, "a", cell("q", "v"))};
+    int err = PutOrDeleteRPC(client, table, quiet, false, false, false, ann);
+    if (err != 0 || !"".equals(read("a", 1))) return "the row is there";
+    err = putAll(put(Rows.PUT, "b", cell("q", "v")));
+    if (err == 0) err = FlushPuts(client, table);
+    if (err != 0) return "a user's loss is told to others: " + err;
+    for (int expected : new int[] {5, 0}) {
+      err = GetRPC(client, table, new VexaGet[] {get("b")}, true, false, ann);
+      if (err != expected) return "the user's get: " + err;
+    }
+    return "";
+  }
+
   // Makes one call whose request the cluster answers with an error. Returns the program's result.
   static String told(String call) throws Exception {
     return Integer.toString(result(call));
