@@ -83,14 +83,16 @@ class TestPut : public ApiCommonPut {
 
 using Model = std::map<string, string>;
 
-IdentityRef User(uint32_t uid) {
-  return std::make_shared<Identity>(Identity{.uid = uid, .gids = {60}});
+IdentityRef User(uint32_t uid, std::vector<uint32_t> gids = {60}) {
+  return std::make_shared<Identity>(Identity{.uid = uid, .gids = std::move(gids)});
 }
 
 class PutsTest : public test::ClientTest {
  protected:
   void SetUp() override { Create({}); }
-  void Create(const TableAttr& attr, const std::vector<StringRef>& splitKeys = {}) {
+  // `writers`: an expression for those who may put rows.
+  void Create(const TableAttr& attr, const std::vector<StringRef>& splitKeys = {},
+              const char* writers = nullptr) {
     static int number = 0;
     name_ = "puts" + std::to_string(++number);
     Fid fid;
@@ -101,6 +103,11 @@ class PutsTest : public test::ClientTest {
         0);
     ColumnFamilyAttr family;
     family.mutable_schfamily()->set_maxversions(1);
+    if (writers) {
+      AccessControlExpression* const ace = family.add_aces();
+      ace->set_accesstype(AccessControlExpression::FamilyWriteData);
+      ace->set_booleanexpression(writers);
+    }
     ASSERT_EQ(CreateColumnFamily(*client_, fid, "f", family, nullptr), 0);
     int err = 0;
     table_ = OpenTable(*client_, "/" + name_, nullptr, &err);
@@ -207,7 +214,7 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
       std::minstd_rand random(static_cast<unsigned>(t + 1));
       const std::shared_ptr<void> end(nullptr, [&](void*) { --running; });
       for (int i = 0; i < kRows; ++i) {
-        const ActAs user(User(600 + t % 2));
+        const ActAs user(User(600 + t % 2, {60, static_cast<uint32_t>(i / 500)}));
         const string key = string(1, static_cast<char>('a' + random() % 26)) +
                            std::to_string(random() % 4) + "." + std::to_string(t);
         const string value = random() % 5 ? "v" + std::to_string(i) : "";
@@ -407,6 +414,25 @@ TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
   EXPECT_EQ(put(601, "d"), EIO);
   EXPECT_EQ(put(602, "e"), EIO);
   EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"c", "1"}}));
+}
+
+TEST_F(PutsTest, RowsGoOutWithTheGroupsThatTheirUserHas) {
+  Create({}, {}, "g:61");
+  const auto put = [&](std::vector<uint32_t> gids, const string& key, PutBatch* batch) {
+    const ActAs user(User(600, std::move(gids)));
+    EXPECT_EQ(Put(key, "1", batch), 0);
+  };
+  cluster_->Log();
+  PutBatch member, former, again;
+  put({60, 61}, "a", &member);
+  put({61, 60}, "b", &member);
+  put({60}, "a", &former);
+  put({60, 61}, "c", &again);
+  EXPECT_EQ(puts().FlushSpecificPutBuffers(&member, true), 0);
+  EXPECT_EQ(puts().FlushSpecificPutBuffers(&former, true), EACCES);
+  EXPECT_EQ(puts().FlushSpecificPutBuffers(&again, true), 0);
+  EXPECT_EQ(cluster_->Requests(DBServerProgramId, PutProc).size(), 3u);
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"b", "1"}, {"c", "1"}}));
 }
 
 // Rows that can't be encoded or that the server refuses, among those of others in one buffer.

@@ -124,11 +124,22 @@ void TablePutsImpl::AddRows(DbClntPutBuffer* buffer, std::span<const BufferedRow
   }
 }
 
+// Of two users with the same uid. Null: the client's own user. Calls for the same user may list his
+// groups in another order.
+static bool HaveSameGroups(const Identity* a, const Identity* b) {
+  return a == b || !a || !b ||
+         (a->egid == b->egid && a->hasNoGroups == b->hasNoGroups &&
+          std::is_permutation(a->gids.begin(), a->gids.end(), b->gids.begin(), b->gids.end()));
+}
+
 DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid,
                                                 size_t size) {
   DbClntPutBuffer* const buffer = putbufMap_.Lookup(rows.front().key, uid);
   if (!buffer) return nullptr;
-  if (!rows.front().isObject && !buffer->isForObject() && !buffer->shouldFlush(size)) return buffer;
+  if (!rows.front().isObject && !buffer->isForObject() && !buffer->shouldFlush(size) &&
+      HaveSameGroups(buffer->user.get(), ThreadUser().get())) {
+    return buffer;
+  }
   Leave(buffer);
   return nullptr;
 }

@@ -37,7 +37,8 @@ class PutBatch {
 };
 
 // The buffered rows of one table, with one buffer for each user and tablet. Part of a Table
-// (Table::puts). Any thread may call it; the calls act for the thread's user.
+// (Table::puts). Any thread may call it; the calls act for the thread's user. When a user's groups
+// have changed, his next row goes to a new buffer.
 //
 // Buffers are sent when they are full, when memory is short, after some seconds, and on request. A
 // row never overtakes an older one of the same key and user.
