@@ -23,9 +23,10 @@ void* Run(void* arg) {
   return nullptr;
 }
 
-// Garbage collectors stop threads by one signal and let them go on by another one. Handlers of both
-// block nearly all others, which those of a program's timers may do, too. .NET has a single one,
-// and only its handler of SIGSEGV blocks that.
+// Garbage collectors stop threads by one signal and let them go on by another one, which have
+// different handlers. Both block nearly all other signals, which those of a program's timers may
+// do, too, or the one that Go has for all signals. .NET has a single one, and only its handler of
+// SIGSEGV blocks that.
 std::vector<int> CollectorsSignals() {
   const auto blocks = [](const struct sigaction& action, int sig) {
     return sigismember(&action.sa_mask, sig) == 1;
@@ -35,13 +36,16 @@ std::vector<int> CollectorsSignals() {
   std::vector<int> candidates = {SIGPWR, SIGXCPU}, found;
   for (int sig = SIGRTMIN; sig <= SIGRTMAX; ++sig) candidates.push_back(sig);
   bool isSure = false;
+  void (*other)(int) = nullptr;
   for (const int sig : candidates) {
     struct sigaction action = {};
     sigaction(sig, nullptr, &action);
     if (action.sa_handler == SIG_DFL || action.sa_handler == SIG_IGN) continue;
     const bool isDotNets = blocks(fault, sig) && !blocks(fault, SIGALRM);
-    if (isDotNets || blocks(action, SIGALRM)) found.push_back(sig);
-    isSure |= isDotNets || found.size() > 1;
+    if (!isDotNets && !blocks(action, SIGALRM)) continue;
+    isSure |= isDotNets || (other && action.sa_handler != other);
+    other = action.sa_handler;
+    found.push_back(sig);
   }
   return isSure ? found : std::vector<int>();
 }

@@ -127,14 +127,18 @@ TEST(Threads, GetSignalsOfGarbageCollectorsOnly) {
     for (const int sig : all) signal(sig, SIG_DFL);
     return result;
   };
-  struct sigaction brief = {}, full = {}, fault = {}, before;
+  struct sigaction brief = {}, full = {}, resume, fault = {}, before;
   brief.sa_handler = full.sa_handler = fault.sa_handler = [](int) {};
   sigfillset(&full.sa_mask);
+  resume = full;
+  resume.sa_handler = _exit;
   EXPECT_EQ(got({}, brief), Signals{});
   EXPECT_EQ(got(all, brief), Signals{});
   EXPECT_EQ(got({SIGRTMIN}, full), Signals{});  // a timer's
   const Signals collectors = {SIGPWR, SIGXCPU, SIGRTMIN, SIGRTMAX};
-  EXPECT_EQ(got(all, full), collectors);
+  EXPECT_EQ(got(all, full), Signals{});  // Go's
+  sigaction(SIGPWR, &resume, nullptr);
+  EXPECT_EQ(got({SIGXCPU, SIGRTMIN, SIGRTMAX}, full), collectors);
 
   sigaddset(&fault.sa_mask, SIGRTMIN);  // as in .NET and Mono
   sigaction(SIGSEGV, &fault, &before);
