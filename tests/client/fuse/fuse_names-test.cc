@@ -525,6 +525,18 @@ TEST_P(FuseNamesTest, Removal) {
     EXPECT_OUTCOME(CALL(rename, &dir_, "file", &sub, nullptr), ENOENT, ENOENT);
     EXPECT_TRUE(cluster_->Requests(FileServerProgramId, RenameProc).empty());
   }
+  // A volume outlives its links.
+  const std::string volume = isAsync() ? "KeptA" : "KeptB";
+  cluster_->Order("volume " + volume + " 1");
+  ASSERT_EQ(createVolLink(client(), volume, FidOf(dir_), "link", true, false), 0);
+  FuseFid root = {};
+  EXPECT_OUTCOME(Lookup("link", &root, nullptr), 0, 0);
+  MakeDir("inside", root);
+  {
+    const InodeRef open = client().itab().CreateOrKeep(FidOf(root), {});
+    EXPECT_OUTCOME(remove("link", &root, true, false), 0, 0);
+    EXPECT_OUTCOME(CALL(rename, &root, "inside", &root, "renamed"), 0, 0);
+  }
   GetattrResponse table;
   table.mutable_attr()->set_type(FTKvstore);
   table.mutable_attr()->set_subtype(FSTKvTable);

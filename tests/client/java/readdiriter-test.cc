@@ -84,18 +84,19 @@ class ReaddirIterTest : public testing::Test {
   static inline VexClient *client_, *otherClient_;
 };
 
-TEST_F(ReaddirIterTest, LinksUpAndAwayAndNowhere) {
+TEST_F(ReaddirIterTest, LinksAreLeftAlone) {
   for (const char* dir : {"/d", "/d/e", "/outside/x"}) Mkdir(dir);
   for (const char* file : {"/d/e/f", "/outside/x/g"}) MakeFile(file);
   Link("/d/e/up", "..");
   Link("/d/e/top", At("/d"));
   Link("/d/a dead one", "/nowhere");
   Link("/d/away", "../outside");
-  const Paths all = {"/d",      "/d/e",      "/d/e/f",      "/d/e/up",
-                     "/d/away", "/d/away/x", "/d/away/x/g", "/d/e/top"};
   Paths visited;
-  EXPECT_EQ(Walk("/d", true, &visited), ENOENT) << "the dead link";
-  EXPECT_EQ(visited, all);
+  EXPECT_EQ(Walk("/d", true, &visited), 0);
+  EXPECT_EQ(visited, (Paths{"/d", "/d/e", "/d/e/f"}));
+  visited.clear();
+  EXPECT_EQ(Walk("/d/away", true, &visited), 0) << "unless they are named";
+  EXPECT_EQ(visited, (Paths{"/d/away", "/d/away/x", "/d/away/x/g"}));
   visited.clear();
   EXPECT_EQ(Walk("/d", false, &visited), 0);
   EXPECT_EQ(visited, Paths{"/d"});
@@ -110,11 +111,8 @@ TEST_F(ReaddirIterTest, IntoAnotherCluster) {
   // In this cluster, the same paths lead to something else.
   Mkdir("/there/x", otherClient_);
   MakeFile("/there/x/f", otherClient_);
-  Link("/there/home", "/vexa/local" + At("/d"), otherClient_);
-  Link("/there/inside", "x", otherClient_);
   Mkdir("/d");
   Link("/d/link", "/vexa/other" + At("/there"));
-  MakeFile("/d/z");
   std::set<std::pair<std::string, std::string>> visited;
   ReaddirIter iter(
       [&](const DirEntryCtx& entry) {
@@ -122,15 +120,9 @@ TEST_F(ReaddirIterTest, IntoAnotherCluster) {
         return 0;
       },
       true);
-  EXPECT_EQ(iter.ForEachDirEntry(client_, At("/d")), 0);
-  const std::set<std::pair<std::string, std::string>> all = {{"/d", "local"},
-                                                             {"/d/link", "other"},
-                                                             {"/d/link/x", "other"},
-                                                             {"/d/link/x/f", "other"},
-                                                             {"/d/link/inside", "other"},
-                                                             {"/d/link/inside/f", "other"},
-                                                             {"/d/link/home", "local"},
-                                                             {"/d/z", "local"}};
+  EXPECT_EQ(iter.ForEachDirEntry(client_, At("/d/link")), 0);
+  const std::set<std::pair<std::string, std::string>> all = {
+      {"/d/link", "other"}, {"/d/link/x", "other"}, {"/d/link/x/f", "other"}};
   EXPECT_EQ(visited, all);
 }
 
@@ -150,10 +142,10 @@ TEST_F(ReaddirIterTest, LargeAndDeepTrees) {
   visited.clear();
   EXPECT_EQ(Walk("/deep", true, &visited), 0);
   EXPECT_EQ(visited.count(deep), 1u);
-  // Through this link, the path gets too long in the end.
+  // Moved down, its paths get too long in the end.
   const std::string top = '/' + std::string(250, 'l') + '/' + std::string(250, 'l');
   Mkdir(top);
-  Link(top + "/deep", At("/deep"));
+  ASSERT_EQ(rename(client_, At("/deep"), At(top + "/deep")), 0);
   MakeFile(top + "/zz");
   visited.clear();
   EXPECT_EQ(Walk(top, true, &visited), ENAMETOOLONG);
@@ -182,8 +174,6 @@ TEST_F(ReaddirIterTest, FirstErrorAndAbort) {
 TEST_F(ReaddirIterTest, PoliciesOfATree) {
   Mkdir("/d/e");
   for (const char* file : {"/d/a", "/d/e/f", "/d/z"}) MakeFile(file);
-  Link("/d/e/up", "..");
-  Link("/d/dead", "/nowhere");
   Fid a;
   ASSERT_EQ(lookupattr(client_, At("/d/a"), nullptr, &a), 0);
   ASSERT_EQ(SetSecurityPolicy(*client_, a, "secret,public"), 0);
@@ -203,10 +193,10 @@ TEST_F(ReaddirIterTest, PoliciesOfATree) {
     const char* policies;
   } steps[] = {
       {PolicyChange::kAdd, {3, 3}, EINVAL, "- secret,public - -"},
-      {PolicyChange::kRemove, {3}, ENOENT, "- public - -"},
+      {PolicyChange::kRemove, {3}, 0, "- public - -"},
       {PolicyChange::kAdd,
        {3, 2},
-       ENOENT,
+       0,
        "internal,secret public,internal,secret "
        "internal,secret internal,secret"},
       {PolicyChange::kAdd,
@@ -214,9 +204,9 @@ TEST_F(ReaddirIterTest, PoliciesOfATree) {
        EPERM,
        "internal,secret public,internal,secret "
        "internal,secret internal,secret"},
-      {PolicyChange::kRemove, {2, 3}, ENOENT, "- public - -"},
-      {PolicyChange::kSet, {2}, ENOENT, "internal internal internal internal"},
-      {PolicyChange::kSet, {}, ENOENT, "- - - -"},
+      {PolicyChange::kRemove, {2, 3}, 0, "- public - -"},
+      {PolicyChange::kSet, {2}, 0, "internal internal internal internal"},
+      {PolicyChange::kSet, {}, 0, "- - - -"},
   };
   for (const auto& step : steps) {
     SCOPED_TRACE(step.policies);

@@ -6,12 +6,14 @@
 #include <map>
 #include <set>
 #include <string>
+#include <thread>
 
 #include "fs/client/fileclient/cc/api_support/path_attr.h"
 #include "fs/client/fileclient/cc/api_support/xattr_aces.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/links.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -146,22 +148,22 @@ TEST_F(AcesTest, TreeWithLinks) {
   for (const char* path : {"/tree/sub/file", "/tree/sub/deep/file", "/beside/file", "/file"}) {
     Make(path);
   }
-  Link("/tree/sub", "up", "..");                     // to a directory above it
-  Link("/tree/sub/deep", "root", "/tree");           // the same, from the root
-  Link("/tree/sub", "beside", "../../beside/file");  // out of the tree
-  Link("/tree/sub", "sibling", "file");              // not the one in the root
+  Link("/tree/sub", "up", "..");
+  Link("/tree/sub", "beside", "../../beside/file");
+  Link("/tree/sub/deep", "dead", "/nowhere");
   Link("/", "toTree", "tree/sub/../../tree");
   ASSERT_EQ(Set("/toTree", {.readAce = "u:5"}, true, true), 0);
   const Expressions expected = {{AceRead, " u:5"}};
-  for (const char* path : {"/tree", "/tree/sub", "/tree/sub/file", "/tree/sub/deep",
-                           "/tree/sub/deep/file", "/beside/file"}) {
+  for (const char* path :
+       {"/tree", "/tree/sub", "/tree/sub/file", "/tree/sub/deep", "/tree/sub/deep/file"}) {
     EXPECT_EQ(Stored(path), expected) << path;
   }
-  for (const char* path : {"/", "/file", "/beside", "/toTree", "/tree/sub/up"}) {
+  for (const char* path : {"/", "/file", "/beside/file", "/toTree", "/tree/sub/up"}) {
     EXPECT_EQ(Stored(path), kNone) << path;
   }
 
-  // What a link leads to keeps its other expressions.
+  // A link that is named is followed. What it leads to keeps its other expressions.
+  ASSERT_EQ(Set("/tree/sub/beside", {.readAce = "u:5"}), 0);
   ASSERT_EQ(Set("/tree/sub/beside", {.writeAce = "u:6"}, false), 0);
   EXPECT_EQ(Stored("/beside/file"), (Expressions{{AceRead, " u:5"}, {AceWrite, " u:6"}}));
   EXPECT_EQ(hdfsDeleteAces(fs_, "/tree/sub/beside"), 0);
@@ -172,6 +174,45 @@ TEST_F(AcesTest, TreeWithLinks) {
   ASSERT_EQ(Set("file", {.readAce = "u:1"}), 0);
   EXPECT_EQ(Stored("/beside/file"), (Expressions{{AceRead, " u:1"}}));
   EXPECT_EQ(Stored("/file"), kNone);
+}
+
+// A volume belongs to the tree where it is mounted, and not where others have linked it.
+TEST_F(AcesTest, VolumesInATree) {
+  VexClient& client = *fs_->clnt;
+  ASSERT_EQ(hdfsCreateDirectory(fs_, "/home/alice"), 0);
+  Fid home, alice;
+  ASSERT_EQ(lookupattr(&client, "/home", nullptr, &home), 0);
+  ASSERT_EQ(lookupattr(&client, "/home/alice", nullptr, &alice), 0);
+  cluster_->Order("volume hers 1");
+  cluster_->Order("volume payroll 1");
+  ASSERT_EQ(MountVolume(client, {.parent = alice, .name = "hers", .volName = "hers"}), 0);
+  ASSERT_EQ(MountVolume(client, {.parent = home, .name = "payroll", .volName = "payroll"}), 0);
+  ASSERT_EQ(createVolLink(client, "payroll", alice, "link", true, false), 0);
+  for (const char* path : {"/home/alice/hers/file", "/home/payroll/file"}) Make(path);
+  ASSERT_EQ(Set("/home/alice", {.readAce = "u:5"}, true, true), 0);
+  EXPECT_EQ(Stored("/home/alice/hers/file"), (Expressions{{AceRead, " u:5"}}));
+  EXPECT_EQ(Stored("/home/alice/hers"), (Expressions{{AceRead, " u:5"}}));
+  EXPECT_EQ(Stored("/home/payroll/file"), kNone);
+  EXPECT_EQ(Stored("/home/payroll"), kNone);
+}
+
+// The path of a directory leads out of the tree before its entries get their expressions.
+TEST_F(AcesTest, DirectorySwappedForALink) {
+  for (const char* path : {"/swap/dir", "/private"}) ASSERT_EQ(hdfsCreateDirectory(fs_, path), 0);
+  for (const char* path : {"/swap/dir/file", "/private/file"}) Make(path);
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = ReaddirProc, .skip = 1, .delayMs = 10'000});
+  cluster_->Log();
+  std::thread swapper([&] {
+    EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, ReaddirProc));
+    EXPECT_EQ(hdfsRename(fs_, "/swap/dir", "/moved"), 0);
+    Link("/swap", "dir", "/private");
+    cluster_->Heal();
+  });
+  EXPECT_EQ(Set("/swap", {.readAce = "u:5"}, true, true), 0);
+  swapper.join();
+  EXPECT_EQ(Stored("/private/file"), kNone);
+  EXPECT_EQ(Stored("/moved/file"), (Expressions{{AceRead, " u:5"}}));
 }
 
 TEST_F(AcesTest, ChainsOfLinks) {
@@ -199,9 +240,9 @@ TEST_F(AcesTest, LinksIntoOtherClusters) {
   ASSERT_EQ(lookupattr(other->clnt, "/far", nullptr, &fid), 0);
   ASSERT_EQ(createSymlink(*other->clnt, fid, "/vexa/local/near", "near", nullptr), 0);
 
-  ASSERT_EQ(Set("/near", {.readAce = "u:5"}, true, true), 0);
+  ASSERT_EQ(Set("/near/far", {.readAce = "u:5"}, true, true), 0);
   ASSERT_EQ(Set("/near/far/sub", {.writeAce = "u:6"}, false), 0);
-  EXPECT_EQ(Stored("/near/sub"), (Expressions{{AceRead, " u:5"}}));
+  EXPECT_EQ(Stored("/near/sub"), kNone);
   EXPECT_EQ(Stored("/near/far/sub"), (Expressions{{AceRead, " u:5"}, {AceWrite, " u:6"}}));
   EXPECT_LT(hdfsGetXattr(fs_, "/far/sub", "ace", nullptr, 0), 0);
   EXPECT_GT(hdfsGetXattr(other, "/far/sub", "ace", nullptr, 0), 0);

@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/names/readdir.h"
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
@@ -474,6 +475,43 @@ TEST_F(OperationsTest, RemovalStaysInTheTree) {
     EXPECT_EQ(removal(*client_, dir_, "moved"), 0);
     Lookup("top", ENOENT, true);
     EXPECT_NE(Lookup("outside/precious", 0, true), Fid());
+  }
+}
+
+// Users may link any volume. Only where it is mounted, removing the tree removes its files.
+TEST_F(OperationsTest, VolumesInARemovedTree) {
+  for (const bool batched : {false, true}) {
+    const auto removal = batched ? &RmdirsBatched : &Rmdirs;
+    const std::string own = batched ? "OwnB" : "OwnA", other = batched ? "OtherB" : "OtherA";
+    Fid top;
+    ASSERT_EQ(
+        TraverseAndCreateDirs(*client_, path_, "top", {.attr = WithMode(0755)}, &top, nullptr), 0);
+    const auto mount = [&](const Fid& dir, const std::string& volume) {
+      cluster_->Order("volume " + volume + " 1");
+      ASSERT_EQ(MountVolume(*client_, {.parent = dir, .name = volume, .volName = volume}), 0);
+    };
+    mount(top, own);
+    mount(dir_, other);
+    Create(Lookup("top/" + own), "file");
+    Create(Lookup(other), "precious");
+    ASSERT_EQ(createVolLink(*client_, other, top, "link", true, false), 0);
+    ASSERT_EQ(createVolLink(*client_, "gone", top, "dead", true, false), 0);
+
+    // Links are removed also when they are named, even beside the place of the volume.
+    for (const Fid& dir : {top, dir_}) {
+      ASSERT_EQ(createVolLink(*client_, other, dir, "named", true, false), 0);
+      EXPECT_EQ(removal(*client_, dir, "named"), 0);
+    }
+    Lookup("named", ENOENT, true);
+    Lookup(other + "/precious", 0, true);
+    // Servers keep the place where a volume is mounted.
+    EXPECT_EQ(removal(*client_, dir_, "top"), batched ? ENOTEMPTY : EBUSY);
+    Lookup("top/" + own + "/file", batched ? 0 : ENOENT, true);
+    EXPECT_EQ(removal(*client_, top, own.c_str()), EBUSY);
+    Lookup("top/" + own + "/file", ENOENT, true);
+    ASSERT_EQ(UnmountVolume(*client_, {.parent = top, .name = own, .volName = own}), 0);
+    EXPECT_EQ(removal(*client_, dir_, "top"), 0);
+    Lookup(other + "/precious", 0, true);
   }
 }
 

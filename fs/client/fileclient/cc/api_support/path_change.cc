@@ -57,7 +57,7 @@ static int RemoveContents(VexClient& client, std::string_view path) {
   WalkResult found;
   const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
   if (const int err = LookupFid(client, path, options, &found)) return err;
-  if (!found.attr.isDirectory()) return EINVAL;
+  if (!found.attr.isDirectory() || !BelongsTo(found.place.directory, found.attr)) return EINVAL;
   const int err = RmdirsBatched(client, found.fid, nullptr);
   ForgetPath(client, path);
   return err;

@@ -85,9 +85,9 @@ struct RemoveCall : FuseTwin<RemoveCall> {
     }
   }
 
-  // From now on, nothing can be moved into or out of the directory.
+  // From now on, nothing can be moved into or out of the directory. A volume outlives its links.
   void DirectoryGone(int err) {
-    if (!err) {
+    if (!err && child != VexClient::VolumeRootFid(child.cid)) {
       client().itab().MarkDelete(child);
       if (isKnown) client().names().removedDirs().Put(child, attrs.attr);
     }

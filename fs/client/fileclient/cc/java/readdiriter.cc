@@ -1,9 +1,9 @@
 #include "fs/client/fileclient/cc/java/readdiriter.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <utility>
 
+#include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/path_walk.h"
 #include "fs/client/fileclient/cc/names/readdir.h"
@@ -18,9 +18,15 @@ static std::string Join(const std::string& dir, const std::string& name) {
 
 int ReaddirIter::ForEachDirEntry(VexClient* client, const std::string& path) {
   if (path.size() >= kMaxPath) return EINVAL;
-  Place start;
-  if (const int err = LookupFid(client, path, &start)) return err;
-  Visit(std::move(start), Fid(), path);
+  WalkResult found;
+  // Callbacks change the file and rely on its attributes, so neither may come from a cache.
+  const auto lookup = [&](PathTry& at) {
+    return at.Lookup({.needAttrs = true, .skipCache = true}, &found);
+  };
+  ClientUse other;
+  if (const int err = RunOnPath(client, path, lookup, &other)) return err;
+  client_ = other ? other.get() : client;
+  Visit(found.attr, Fid(), path);
   while (!way_.empty() && !shouldAbort_) {
     Level& dir = *way_.back();
     if (dir.next < dir.entries.size()) {
@@ -32,32 +38,16 @@ int ReaddirIter::ForEachDirEntry(VexClient* client, const std::string& path) {
   return result_;
 }
 
-// Follows links, also a final one.
-int ReaddirIter::LookupFid(VexClient* client, const std::string& path, Place* place) {
-  const auto lookup = [&](PathTry& at) {
-    WalkResult found;
-    // Callbacks change the file and rely on its attributes, so neither may come from a cache.
-    if (const int err = at.Lookup({.needAttrs = true, .skipCache = true}, &found)) return err;
-    place->path = at.path;
-    place->fid = found.fid;
-    place->attr = std::move(found.attr);
-    return 0;
-  };
-  const int err = RunOnPath(client, path, lookup, &place->use);
-  place->client = place->use ? place->use.get() : client;
-  return err;
-}
-
-void ReaddirIter::Visit(Place place, const Fid& parent, std::string name) {
-  Note(cb_({.vexClnt = *place.client,
+void ReaddirIter::Visit(const VexClntFileAttr& attr, const Fid& parent, std::string name) {
+  Note(cb_({.vexClnt = *client_,
             .parentFid = parent,
-            .fid = place.fid,
+            .fid = attr.fid,
             .name = name,
-            .fattr = place.attr,
+            .fattr = attr,
             .iter = *this}));
-  if (!recursive_ || !place.attr.isDirectory() || IsOnTheWay(place)) return;
+  if (!recursive_ || !attr.isDirectory()) return;
   auto level = std::make_unique<Level>();
-  level->place = std::move(place);
+  level->fid = attr.fid;
   level->name = std::move(name);
   way_.push_back(std::move(level));
 }
@@ -65,7 +55,7 @@ void ReaddirIter::Visit(Place place, const Fid& parent, std::string name) {
 // `dir` stays valid: way_ may grow meanwhile, but its levels don't move.
 void ReaddirIter::VisitEntry(const Level& dir, VexClntFileAttr entry) {
   std::string name = Join(dir.name, entry.name);
-  const Fid& parent = dir.place.fid;
+  const Fid& parent = dir.fid;
   if (name.size() >= kMaxPath) {
     TRACE(Client, ERROR,
           "readdirlite failed, File Path too long,Parent Fid %u.%u.%u, Parent Path: %s FileName: "
@@ -73,32 +63,30 @@ void ReaddirIter::VisitEntry(const Level& dir, VexClntFileAttr entry) {
           parent.cid, parent.cinum, parent.uniq, dir.name.c_str(), entry.name.c_str());
     return Note(ENAMETOOLONG);
   }
-  Place place;
-  place.path = Join(dir.place.path, entry.name);
   // The server leaves attributes out when it can't get them at once. Without them, a file looks as
   // if it had no policies.
-  if (entry.isSymboliclink() || !entry.valid) {
-    const std::string path = std::move(place.path);
-    if (const int err = LookupFid(dir.place.client, path, &place)) {
+  if (!entry.valid) {
+    const LookupOptions options = {
+        .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+    WalkResult found;
+    if (const int err = LookupFid(*client_, entry.name, options, &found)) {
       TRACE(Client, ERROR, "ForEachDirEntry: File %s, LookupFid rpc error = %d", name.c_str(), err);
       return Note(err);
     }
-  } else {
-    place.client = dir.place.client;
-    place.fid = entry.fid;
-    place.attr = std::move(entry);
+    entry = std::move(found.attr);
   }
-  Visit(std::move(place), parent, std::move(name));
+  // A volume link in a listing is just that, and isn't entered.
+  if (entry.isVolLink() || BelongsTo(parent, entry)) Visit(entry, parent, std::move(name));
 }
 
 // False when it can't be read.
 bool ReaddirIter::ReadPage(Level* dir) {
   constexpr uint32_t kEntriesPerPage = 5000;
-  ReaddirOp page(dir->place.fid);
+  ReaddirOp page(dir->fid);
   page.cookie = dir->cookie;
   page.showHidden = true;
   page.lite = true;
-  if (const int err = ReaddirLite(*dir->place.client, &page, kEntriesPerPage)) {
+  if (const int err = ReaddirLite(*client_, &page, kEntriesPerPage)) {
     TRACE(Client, ERROR, "readdirlite failed for dir %s, error = %s(%d)", dir->name.c_str(),
           STRERROR(err), err);
     Note(err);
@@ -109,14 +97,6 @@ bool ReaddirIter::ReadPage(Level* dir) {
   dir->cookie = page.cookie;
   dir->eod = page.eod;
   return true;
-}
-
-// Links may lead back up.
-bool ReaddirIter::IsOnTheWay(const Place& dir) const {
-  return std::any_of(way_.begin(), way_.end(), [&](const auto& level) {
-    return level->place.fid == dir.fid &&
-           level->place.client->clusterId() == dir.client->clusterId();
-  });
 }
 
 void ReaddirIter::Note(int err) {

@@ -1,4 +1,5 @@
-// Walks through a tree by its paths, through symbolic links and into the clusters where they lead.
+// Walks through a tree. The path to its top may lead through links, and into another cluster. Below
+// that, links are left alone: see BelongsTo in names/open.h.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +9,6 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/common/fid.h"
 
@@ -18,9 +18,9 @@ class ReaddirIter;
 
 // The file that a walk has reached. Valid only during the callback.
 struct DirEntryCtx {
-  VexClient& vexClnt;       // of the file's cluster
+  VexClient& vexClnt;       // of the tree's cluster
   Fid parentFid;            // of its directory; empty where the walk begins
-  Fid fid;                  // for a link its target's, like the attributes
+  Fid fid;
   const std::string& name;  // the whole path, as the caller of the walk sees it
   const VexClntFileAttr& fattr;
   ReaddirIter& iter;
@@ -35,24 +35,16 @@ class ReaddirIter {
   ReaddirIter(DirEntryCb cb, bool recursive) : cb_(std::move(cb)), recursive_(recursive) {}
 
   // Calls back for the path and, in a recursive walk, for everything below it. 0 or the first
-  // error: of a callback, of a link that leads nowhere or of a directory that can't be read.
+  // error: of a callback, or of what can't be read.
   int ForEachDirEntry(VexClient* client, const std::string& path);
 
   // Lets a callback end the walk.
   void setShouldAbort(bool shouldAbort) { shouldAbort_ = shouldAbort; }
 
  private:
-  // Where a path has led.
-  struct Place {
-    VexClient* client = nullptr;
-    ClientUse use;     // when it led out of the cluster where it began
-    std::string path;  // in the cluster where it ended
-    Fid fid;
-    VexClntFileAttr attr;
-  };
   // A directory that is being read.
   struct Level {
-    Place place;
+    Fid fid;
     std::string name;  // the path as the caller sees it
     std::vector<VexClntFileAttr> entries;
     size_t next = 0;      // of these
@@ -60,15 +52,14 @@ class ReaddirIter {
     bool eod = false;
   };
 
-  int LookupFid(VexClient* client, const std::string& path, Place* place);
-  void Visit(Place place, const Fid& parent, std::string name);
+  void Visit(const VexClntFileAttr& attr, const Fid& parent, std::string name);
   void VisitEntry(const Level& dir, VexClntFileAttr entry);
   bool ReadPage(Level* dir);
-  bool IsOnTheWay(const Place& dir) const;
   void Note(int err);
 
   const DirEntryCb cb_;
   const bool recursive_;
+  VexClient* client_ = nullptr;
   bool shouldAbort_ = false;
   int result_ = 0;
   std::vector<std::unique_ptr<Level>> way_;  // the directories being read, from the top down

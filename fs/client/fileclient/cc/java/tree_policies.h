@@ -1,5 +1,5 @@
 // Security policies of files, changed and shown by path. Like all walks (readdiriter.h) the
-// functions wait, act for the thread's user and follow links.
+// functions wait, act for the thread's user and don't follow links below the path.
 #pragma once
 
 #include <string>

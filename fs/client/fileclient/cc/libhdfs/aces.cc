@@ -4,7 +4,6 @@
 #include <cstring>
 #include <functional>
 #include <memory>
-#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -150,9 +149,9 @@ int fillGetAces(const std::string& path, const FileACEs& aces, char* buffer, siz
 
 // ---- Storing ---------------------------------------------------------------------------------
 
-int Store(PathTry& at, const WalkResult& file, const std::string& aces) {
+int Store(VexClient& client, const WalkResult& file, const std::string& aces) {
   if (!file.attr.isRegular() && !file.attr.isDirectory()) return EINVAL;
-  const int err = SetXAttr(at.client, file.fid, kAces, aces);
+  const int err = SetXAttr(client, file.fid, kAces, aces);
   if (err == ENOSYS) {
     TRACE(LibHdfsApi, ERROR,
           "FileAce feature is not supported. Please enable ZUVE feature - "
@@ -162,34 +161,48 @@ int Store(PathTry& at, const WalkResult& file, const std::string& aces) {
 }
 
 // Sets the expressions of the file and, if wanted, of everything below it: first of a directory,
-// then of its entries in order. Links are followed, even out of the tree.
+// then of its entries in order.
 int setAce(Place top, const std::string& aces, bool recursive) {
-  std::vector<Place> left = {std::move(top)};
-  std::set<std::pair<std::string, Fid>> directories;  // links may lead back to them
-  while (!left.empty()) {
-    Place place = std::move(left.back());
-    left.pop_back();
+  // Below the top, names are looked up in their directory, as its path may lead elsewhere by now.
+  struct Entry {
+    Fid dir;
+    std::string name;
+    std::string path;
+  };
+  std::vector<Entry> left;
+  const auto set = [&](VexClient& client, const WalkResult& file, std::string path) {
+    int err = Store(client, file, aces);
+    if (err || !recursive || !file.attr.isDirectory()) return err;
     std::vector<VexClntFileAttr> entries;
-    const int err = OnFile(&place, [&](PathTry& at, const WalkResult& file) {
-      const bool enter = recursive && file.attr.isDirectory();
-      const std::pair id(at.client.clusterName(), file.fid);
-      if (enter && directories.contains(id)) return 0;
-      int err = Store(at, file, aces);
-      if (!err && enter) err = Readdir(at.client, file.fid, {.needAttrs = false}, &entries);
-      if (!err && enter) directories.insert(id);
-      return err;
-    });
-    if (err) {
-      TRACE_FAILURE(LibHdfsApi, err, "setAce: failed for path: %s with error: %s(%d)",
-                    place.path.c_str(), STRERROR(err), err);
-      return err;
-    }
-    if (!place.path.ends_with('/')) place.path += '/';
+    if ((err = Readdir(client, file.fid, {.needAttrs = false}, &entries))) return err;
+    if (!path.ends_with('/')) path += '/';
     for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
-      left.push_back({place.client, place.path + std::string(entry->name), place.use});
+      left.push_back({file.fid, entry->name, path + entry->name});
     }
+    return 0;
+  };
+  int err = OnFile(
+      &top, [&](PathTry& at, const WalkResult& file) { return set(at.client, file, at.path); });
+  while (!err && !left.empty()) {
+    const Entry entry = std::move(left.back());
+    left.pop_back();
+    top.path = entry.path;
+    const auto setEntry = [&](PathTry& at) {
+      WalkResult file;
+      const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
+      if (const int error = at.Lookup(options, &file)) return error;
+      return BelongsTo(entry.dir, file.attr) ? set(at.client, file, entry.path) : 0;
+    };
+    std::string trailPath;
+    err = entry.path.size() < kMaxPath
+              ? RunOnPathHere(*top.client, entry.name, setEntry, &trailPath, &entry.dir)
+              : ENAMETOOLONG;
   }
-  return 0;
+  if (err) {
+    TRACE_FAILURE(LibHdfsApi, err, "setAce: failed for path: %s with error: %s(%d)",
+                  top.path.c_str(), STRERROR(err), err);
+  }
+  return err;
 }
 
 }  // namespace

@@ -256,21 +256,7 @@ void RenameWA::Hidden(const Fid& dir) {
 // ---- Trees
 
 void RmdirsWA::Run(int) {
-  if (name.empty()) {
-    removal_.emplace(parent, parent, name, keepGoing);
-    return GoOn();
-  }
-  // A remembered entry may be somebody else's directory by now.
-  lookup_.path = name;
-  lookup_.options = {
-      .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
-  Do<&RmdirsWA::Found>(&lookup_);
-}
-
-void RmdirsWA::Found(int err) {
-  if (!err && !lookup_.result.attr.isDirectory()) err = ENOTDIR;
-  if (err) return Complete(err);
-  removal_.emplace(lookup_.result.fid, parent, name, keepGoing);
+  removal_.emplace(parent, name, keepGoing);
   GoOn();
 }
 
@@ -278,9 +264,14 @@ void RmdirsWA::GoOn() {
   switch (removal_->need()) {
     case TreeRemoval::Need::kRequest:
       return Do<&RmdirsWA::Answered>(removal_->request());
-    case TreeRemoval::Need::kVolumeRoot:
-      volume_.link = removal_->volume();
-      return Do<&RmdirsWA::VolumeFound>(&volume_);
+    case TreeRemoval::Need::kEntry:
+      // A remembered entry may be somebody else's directory by now.
+      lookup_.path = removal_->entry().name;
+      lookup_.options = {.startFid = &removal_->entry().directory,
+                         .resolveLast = false,
+                         .needAttrs = true,
+                         .skipCache = true};
+      return Do<&RmdirsWA::Found>(&lookup_);
     case TreeRemoval::Need::kNothing:
       return Complete(removal_->result());
   }
@@ -291,8 +282,22 @@ void RmdirsWA::Answered(int err) {
   GoOn();
 }
 
-void RmdirsWA::VolumeFound(int err) {
-  removal_->TakeVolumeRoot(err, volume_.fid);
+void RmdirsWA::Found(int err) {
+  const VexClntFileAttr& found = lookup_.result.attr;
+  if (!err && removal_->IsAtTop() && found.volAttr && BelongsTo(parent, found)) {
+    return DoWaiting<&RmdirsWA::MountFound>(
+        [this] { return GetMountPath(client(), lookup_.result.fid, nullptr, false, &mountPath_); });
+  }
+  removal_->TakeEntry(err, found);
+  GoOn();
+}
+
+void RmdirsWA::MountFound(int err) {
+  if (err) return Complete(err);
+  // The volume is mounted in this directory, but perhaps by another name, beside a user's link.
+  VexClntFileAttr& found = lookup_.result.attr;
+  if (!mountPath_.ends_with('/' + name)) found.parentFid = {};
+  removal_->TakeEntry(0, found);
   GoOn();
 }
 

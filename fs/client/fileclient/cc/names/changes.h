@@ -145,14 +145,14 @@ class RmdirsWA : public AsyncOp<RmdirsWA> {
  private:
   friend AsyncOp;
   void Run(int);
-  void Found(int err);
   void GoOn();
   void Answered(int err);
-  void VolumeFound(int err);
+  void Found(int err);
+  void MountFound(int err);
 
-  LookupFidWA lookup_;
   std::optional<TreeRemoval> removal_;
-  GetVolumeRootFidAndAttrWA volume_;
+  LookupFidWA lookup_;
+  std::string mountPath_;
 };
 
 }  // namespace vexa::fs

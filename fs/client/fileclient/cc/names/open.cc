@@ -110,6 +110,10 @@ VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir) {
           .parentCid = dir.cid};
 }
 
+bool BelongsTo(const Fid& dir, const VexClntFileAttr& entry) {
+  return !entry.isSymboliclink() && (!entry.volAttr || entry.parentFid == dir);
+}
+
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid) {
   GetRootRequest request;
   GetRootResponse reply;

@@ -71,6 +71,10 @@ int GetFileSize(VexClient& client, const Fid& fid, uint64_t* size);
 
 // Describes a volume link in this directory.
 VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir);
+// Whether a change of a whole tree goes on at this entry of `dir`, which was listed or looked up.
+// Users may leave links in their directories that lead anywhere. So no symbolic link is followed,
+// and a volume is entered only where it is mounted: its root names that directory as its parent.
+bool BelongsTo(const Fid& dir, const VexClntFileAttr& entry);
 // Asks the server for the root directory of a container.
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
 

@@ -292,7 +292,9 @@ void PathWalk::TakeAttributes(int err, const VexClntFileAttr& attr) {
                   STRERROR(err), err);
     return Fail(err);
   }
+  auto volume = std::move(result_.attr.volAttr);
   result_.attr = attr;
+  result_.attr.volAttr = std::move(volume);
   need_ = Need::kNothing;
 }
 

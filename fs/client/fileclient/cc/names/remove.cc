@@ -20,29 +20,39 @@ namespace vexa::fs {
 // ---- One name
 
 int RemoveOp::Prepare(VexClient& client) {
-  route = {.procId = isDirectory ? RmdirProc : UnlinkProc,
-           .fid = parent,
-           .isUpdate = true,
-           .name = isDirectory ? "RmdirProc" : "UnlinkProc",
-           .entry = name};
+  route = {.fid = parent, .isUpdate = true, .entry = name};
   const auto fill = [&](auto& request) {
     parent.CopyTo(request.mutable_parent());
     request.set_name(name);
     return client.AddCredentials(request.mutable_creds());
   };
+  if (isVolumeLink) {
+    route.procId = VolLinkRemoveProc;
+    route.name = "VolLinkRemoveProc";
+    return fill(Messages<VolLinkRemoveRequest, VolLinkRemoveResponse>());
+  }
+  route.procId = isDirectory ? RmdirProc : UnlinkProc;
+  route.name = isDirectory ? "RmdirProc" : "UnlinkProc";
   return isDirectory ? fill(Messages<RmdirRequest, RmdirResponse>())
                      : fill(Messages<UnlinkRequest, UnlinkResponse>());
 }
 
 int RemoveOp::Finish(VexClient& client, int err) {
   if (err == ENOENT && isKnown && mayBeDone()) err = 0;
-  client.names().RemoveEntry(parent, name);
+  if (isVolumeLink) {
+    client.names().ForgetAll();  // the next link of this name may lead elsewhere
+  } else {
+    client.names().RemoveEntry(parent, name);
+  }
   if (!err) {
     client.itab().Invalidate(parent, true);
   } else {
-    TRACE_FAILURE(Client, err, "%s %s, error %s(%d) in parent %u.%u.%u",
-                  isDirectory ? "Rmdir failed for dir" : "Unlink failed for file", name.c_str(),
-                  STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
+    TRACE_FAILURE(Client, err, "%s %s, error %s(%d) %s %u.%u.%u",
+                  isVolumeLink  ? "deleteVolLink failed for VolLink"
+                  : isDirectory ? "Rmdir failed for dir"
+                                : "Unlink failed for file",
+                  name.c_str(), STRERROR(err), err, isVolumeLink ? "for fid" : "in parent",
+                  parent.cid, parent.cinum, parent.uniq);
   }
   return err;
 }

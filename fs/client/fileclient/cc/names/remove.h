@@ -20,6 +20,7 @@ class RemoveOp : public FileServerOp {
   Fid parent;
   std::string name;
   bool isDirectory = false;
+  bool isVolumeLink = false;
   // The name existed a moment ago. So if it is gone after an answer was lost, this request has
   // removed it.
   bool isKnown = false;
@@ -49,7 +50,7 @@ int Rmdir(VexClient& client, const Fid& parent, const std::string& name);
 // Removes a directory with everything in it; without a name, only what is in `parent`. Links are
 // removed, not followed. Entries go page by page, each directory before the entries after it.
 //
-// The first form stops at the first failure, and also empties volumes that volume links lead to.
+// The first form stops at the first failure, and also empties volumes that are mounted in the tree.
 // The second goes on with what it can remove.
 int Rmdirs(VexClient& client, const Fid& parent, const char* name);
 int RmdirsBatched(VexClient& client, const Fid& parent, const char* name);

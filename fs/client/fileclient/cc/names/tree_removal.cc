@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/names/tree_removal.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "fs/common/trace.h"
@@ -8,11 +9,15 @@
 
 namespace vexa::fs {
 
-TreeRemoval::TreeRemoval(const Fid& dir, const Fid& parent, std::string name, bool keepGoing)
+TreeRemoval::TreeRemoval(const Fid& parent, std::string name, bool keepGoing)
     : keepGoing_(keepGoing) {
   remove_.isKnown = true;
-  Enter(dir, parent, std::move(name));
-  GoOn();
+  if (name.empty()) {
+    Enter(parent, parent, {});
+    GoOn();
+  } else {
+    LookUp(parent, std::move(name));
+  }
 }
 
 void TreeRemoval::Enter(const Fid& dir, const Fid& parent, std::string name) {
@@ -38,29 +43,39 @@ void TreeRemoval::GoOn() {
     const Fid dir = level.page.parent;
     if (entry.isDirectory()) {
       Enter(entry.fid, dir, entry.name);
-    } else if (entry.isVolLink() && !keepGoing_) {
-      volume_ = VolumeLinkOf(entry, dir);
-      need_ = Need::kVolumeRoot;
-      return;
+    } else if (entry.isVolLink()) {
+      return LookUp(dir, entry.name);
     } else {
-      return Remove(dir, entry.name, false);
+      return Remove(dir, entry.name, kFile);
     }
   }
 }
 
-void TreeRemoval::TakeVolumeRoot(int err, const Fid& root) {
-  const Level& level = *way_.back();
-  const Fid dir = level.page.parent;
-  const std::string& name = level.page.entries[level.next - 1].name;
-  if (err || IsOnTheWay(root)) return Remove(dir, name, true);
-  Enter(root, dir, name);
+void TreeRemoval::LookUp(const Fid& dir, std::string name) {
+  entry_ = {dir, std::move(name)};
+  need_ = Need::kEntry;
+}
+
+// The top, or a volume link below it.
+void TreeRemoval::TakeEntry(int err, const VexClntFileAttr& attr) {
+  const auto& [dir, name] = entry_;
+  const bool isTop = IsAtTop();
+  if (!err && !attr.isDirectory()) err = ENOTDIR;
+  const bool isDead = err == ENOENT && !isTop;  // its volume is gone
+  if (err && !isDead) return isTop || !keepGoing_ ? Finish(err) : GoOn();
+  if (isDead || !BelongsTo(dir, attr) || IsOnTheWay(attr.fid)) {
+    return Remove(dir, name, kVolumeLink);
+  }
+  if (keepGoing_ && !isTop) return Remove(dir, name, kFile);  // which servers refuse
+  Enter(attr.fid, dir, name);
   GoOn();
 }
 
-void TreeRemoval::Remove(const Fid& dir, std::string name, bool isDirectory) {
+void TreeRemoval::Remove(const Fid& dir, std::string name, Kind kind) {
   remove_.parent = dir;
   remove_.name = std::move(name);
-  remove_.isDirectory = isDirectory;
+  remove_.isDirectory = kind == kDirectory;
+  remove_.isVolumeLink = kind == kVolumeLink;
   need_ = Need::kRequest;
   request_ = &remove_;
 }
@@ -70,14 +85,13 @@ void TreeRemoval::RemoveLastOfWay() {
   Level& level = *way_.back();
   if (level.name.empty()) return Finish(0);  // the top
   removesLastOfWay_ = true;
-  Remove(level.parent, level.name, true);
+  Remove(level.parent, level.name, kDirectory);
 }
 
 void TreeRemoval::TakeAnswer(int err) {
   const bool isListing = request_ != &remove_;
   if (std::exchange(removesLastOfWay_, false)) {
     way_.pop_back();
-    if (way_.empty()) return Finish(err);
   } else if (isListing) {
     Level& level = *way_.back();
     level.next = 0;
@@ -90,7 +104,7 @@ void TreeRemoval::TakeAnswer(int err) {
     if (err && way_.size() == 1) return Finish(err);
     if (err && keepGoing_) return RemoveLastOfWay();
   }
-  if (err && !keepGoing_) return Finish(err);
+  if (way_.empty() || (err && !keepGoing_)) return Finish(err);
   GoOn();
 }
 

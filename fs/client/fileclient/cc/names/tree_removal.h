@@ -14,20 +14,21 @@ namespace vexa::fs {
 // For one thread at a time. Depth costs memory, not stack.
 class TreeRemoval {
  public:
-  // Empties `dir`, then removes it by its name in `parent` unless that is empty. `keepGoing`: go on
-  // after failures with what can be removed, and leave volumes alone.
-  TreeRemoval(const Fid& dir, const Fid& parent, std::string name, bool keepGoing);
+  // Removes the directory of this name in `parent`, or if the name is empty, what is in `parent`.
+  // `keepGoing`: go on after failures with what can be removed, and leave volumes alone.
+  TreeRemoval(const Fid& parent, std::string name, bool keepGoing);
 
-  enum class Need { kNothing, kRequest, kVolumeRoot };
+  enum class Need { kNothing, kRequest, kEntry };
   Need need() const { return need_; }
 
   // kRequest: to be sent.
   FileServerOp* request() { return request_; }
   void TakeAnswer(int err);
 
-  // kVolumeRoot
-  const VolumeLink& volume() const { return volume_; }
-  void TakeVolumeRoot(int err, const Fid& root);
+  // kEntry: to be looked up, with attributes, and without caches or following it.
+  const NamePlace& entry() const { return entry_; }
+  bool IsAtTop() const { return way_.empty(); }
+  void TakeEntry(int err, const VexClntFileAttr& attr);
 
   // kNothing: 0 or an errno
   int result() const { return result_; }
@@ -42,10 +43,12 @@ class TreeRemoval {
 
   void Enter(const Fid& dir, const Fid& parent, std::string name);
   void GoOn();
-  void Remove(const Fid& dir, std::string name, bool isDirectory);
+  void LookUp(const Fid& dir, std::string name);
+  enum Kind { kFile, kDirectory, kVolumeLink };
+  void Remove(const Fid& dir, std::string name, Kind kind);
   void RemoveLastOfWay();
   void Finish(int err);
-  // Guards against volumes that are linked in a circle.
+  // Guards against a volume that is mounted in itself.
   bool IsOnTheWay(const Fid& dir) const;
 
   const bool keepGoing_;
@@ -54,7 +57,7 @@ class TreeRemoval {
   FileServerOp* request_ = nullptr;
   RemoveOp remove_;
   bool removesLastOfWay_ = false;
-  VolumeLink volume_;
+  NamePlace entry_;
   int result_ = 0;
 };
 

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/lru_caches.h"
 #include "fs/client/fileclient/cc/names/path_walk.h"
+#include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
 #include "fs/common/trace.h"
@@ -94,22 +95,9 @@ int createVolLink(VexClient& client, const std::string& volName, const Fid& pare
 }
 
 int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name) {
-  VolLinkRemoveRequest request;
-  VolLinkRemoveResponse reply;
-  parent.CopyTo(request.mutable_parent());
-  request.set_name(name);
-  int err = client.AddCredentials(request.mutable_creds());
-  if (err) return err;
-  err = CallFileServer(
-      client,
-      {.procId = VolLinkRemoveProc, .fid = parent, .isUpdate = true, .name = "VolLinkRemoveProc"},
-      request, &reply);
-  client.names().ForgetAll();  // the next link of this name may lead elsewhere
-  if (err) {
-    TRACE_FAILURE(Client, err, "deleteVolLink failed for VolLink %s, error %s(%d) for fid %u.%u.%u",
-                  name.c_str(), STRERROR(err), err, parent.cid, parent.cinum, parent.uniq);
-  }
-  return err;
+  RemoveOp op(parent, name, false);
+  op.isVolumeLink = true;
+  return op.Wait(client);
 }
 
 // ---- Names and paths -------------------------------------------------------------------------
