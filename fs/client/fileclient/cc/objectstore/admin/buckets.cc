@@ -146,12 +146,10 @@ int MakeBucketDir(VexClient& client, const std::string& parent, const std::strin
 // A directory from a failed creation will do. A user's directory must not become a bucket, and
 // neither must another bucket that a link leads to: removing one would empty the other.
 int FindBucketDir(VexClient& client, const Fid& parent, const std::string& name, Fid* dir) {
-  const LookupOptions options = {
-      .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
   WalkResult found;
-  if (const int err = LookupFid(client, name, options, &found)) return err;
+  if (const int err = FindTableDir(client, name, &parent, &found)) return err;
   *dir = found.fid;
-  return found.attr.isDirectory() && found.attr.filesubType == FSTDirS3Bucket ? 0 : ENOTDIR;
+  return found.attr.filesubType == FSTDirS3Bucket ? 0 : ENOTDIR;
 }
 
 int SendFinish(VexClient& client, const NewBucket& bucket, const Fid& parent, const Fid& dir,
@@ -238,7 +236,7 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     return FailCreation(bucket, "no directory for it, error", err, why);
   }
   BucketTables tables;
-  if ((err = createBucketTables(client, parent + '/' + bucket.name, &tables))) return err;
+  if ((err = createBucketTables(client, dir, parent + '/' + bucket.name, &tables))) return err;
 
   std::string explanation;
   err = SendFinish(client, bucket, parentDir.fid, dir, tables, isInlineEc, &explanation);
