@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <functional>
 #include <future>
 
 #include "fs/client/fileclient/cc/async/executor.h"
@@ -19,6 +20,7 @@
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/client/fileclient/cc/objectstore/host_admin.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
+#include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/clock.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/dbserver.pb.h"
@@ -296,23 +298,136 @@ TEST_F(ObjectStoreTest, BucketsGoWhereThePathLeadsNow) {
   EXPECT_EQ(Find("/old/second"), ENOENT);
 }
 
-// A new bucket takes over what a failed removal has left of the former one, but not what is still
-// being emptied.
-TEST_F(ObjectStoreTest, OldAndNewOfOneName) {
+// A user who may write where a bucket is made can't lead it to somebody else's tables.
+TEST_F(ObjectStoreTest, PreparedDirectories) {
+  const IdentityRef root, alice = std::make_shared<Identity>(Identity{.uid = 2001, .gids = {2001}});
+  ASSERT_EQ(MakeBucket({.name = "bobs", .parent = "/buckets"}), 0);
+  Fid home;
+  {
+    const ActAs user(alice);
+    MkdirsOptions options;
+    options.attr.mode = 0755;
+    ASSERT_EQ(TraverseAndCreateDirs(*client_, "/home/alice", "", options, &home, nullptr), 0);
+  }
+  const struct {
+    const char* name;
+    IdentityRef owner;  // of the directory
+    int err;
+  } cases[] = {{"hers", alice, EPERM}, {"gateways", root, EINVAL}};
+  for (const auto& c : cases) {
+    {
+      const ActAs user(c.owner);
+      MkdirOp dir(home, c.name);
+      dir.attr.mode = 0755;
+      dir.isBucketDir = true;
+      ASSERT_EQ(dir.Wait(*client_), 0);
+      for (const std::string table : {"olt", "odt", "f2o"}) {
+        ASSERT_EQ(createSymlink(*client_, dir.child, "/buckets/bobs/" + table, table, nullptr), 0);
+      }
+    }
+    EXPECT_EQ(MakeBucket({.name = c.name, .parent = "/home/alice"}), c.err) << c.name;
+  }
+
+  // She exchanges the directory between two of its tables.
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = ColumnFamilyCreateProc, .holdMs = 60'000});
+  cluster_->Log();
+  auto creation = std::async(
+      std::launch::async, [] { return MakeBucket({.name = "swapped", .parent = "/home/alice"}); });
+  ASSERT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, ColumnFamilyCreateProc));
+  {
+    const ActAs user(alice);
+    EXPECT_EQ(Rename(*client_, home, "swapped", home, "away"), 0);
+    EXPECT_EQ(createSymlink(*client_, home, "/buckets/bobs", "swapped", nullptr), 0);
+  }
+  cluster_->Heal();
+  EXPECT_EQ(creation.get(), 0);
+  const auto finish = cluster_->Requests(FileServerProgramId, S3BucketCreateFinishProc);
+  ASSERT_EQ(finish.size(), 1u);
+  Fid made;
+  EXPECT_EQ(Find("/home/alice/away/f2o", &made), 0);
+  EXPECT_EQ(made, Fid(finish[0].As<S3BucketCreateFinishRequest>().bucketprops().f2ofid()));
+
+  // Whoever has failed to make a bucket can go on.
+  for (const IdentityRef& maker : {alice, root}) {
+    const ActAs user(maker);
+    const NewBucket bucket = {.name = maker ? "own" : "for-her", .parent = "/home/alice"};
+    cluster_->Inject({.program = DBServerProgramId,
+                      .procedure = TableCreateProc,
+                      .skip = 1,
+                      .status = EIO,
+                      .apply = false});
+    EXPECT_EQ(MakeBucket(bucket), EIO);
+    EXPECT_EQ(MakeBucket(bucket), 0);
+  }
+}
+
+// The same for the tables of accounts, and for those of events.
+TEST_F(ObjectStoreTest, LinksInPlaceOfDirectories) {
+  Fid ignored;
+  ASSERT_EQ(TraverseAndCreateDirs(*client_, "/tier", "", {}, &ignored, nullptr), 0);
+  const std::function<int()> creations[] = {
+      [] { return MakeAccount("linked"); },
+      [] { return MakeBucket({.name = "ec3", .accountId = 72, .isStorageOptimizedEC = true}); }};
+  for (const auto& create : creations) {
+    cluster_->Inject({.procedure = MkdirSUProc, .status = EIO, .apply = false});
+    cluster_->Log();
+    EXPECT_NE(create(), 0);
+    const auto dirs = cluster_->Requests(FileServerProgramId, MkdirSUProc);
+    ASSERT_FALSE(dirs.empty());
+    const auto dir = dirs[0].As<MkdirRequest>();
+    ASSERT_EQ(createSymlink(*client_, dir.parent(), "/tier", dir.name(), nullptr), 0);
+    EXPECT_EQ(create(), ENOTDIR) << dir.name();
+  }
+}
+
+// Whatever fails when a bucket is removed, a new one of its name has nothing of it, also for those
+// who have its tables open.
+TEST_F(ObjectStoreTest, NewBucketsAreEmpty) {
   const NewBucket bucket = {.name = "again", .parent = "/buckets"};
   const auto remove = [] {
     std::string why;
     return removeS3Bucket(*client_, "again", "", &why);
   };
-  ASSERT_EQ(MakeBucket(bucket), 0);
-  Fid former, present;
-  ASSERT_EQ(Find("/buckets/again", &former), 0);
-  cluster_->Inject({.procedure = ReaddirProc, .status = EIO});
-  EXPECT_EQ(remove(), EIO);
-  ASSERT_EQ(MakeBucket(bucket), 0);
-  EXPECT_EQ(Find("/buckets/again", &present), 0);
-  EXPECT_EQ(present, former);
+  const struct {
+    int program, procedure;
+    int times = 1;
+    bool isKept = false;  // so its removal can be repeated
+  } faults[] = {{FileServerProgramId, GetattrProc, -1, true},
+                {ZuveS3ServerProgramId, S3RemoveBucketProc, 1, true},
+                {FileServerProgramId, RenameProc},
+                {FileServerProgramId, UnlinkProc, -1},
+                {FileServerProgramId, ReaddirProc},
+                {FileServerProgramId, RmdirProc}};
+  for (const auto& fault : faults) {
+    SCOPED_TRACE(fault.procedure);
+    ASSERT_EQ(MakeBucket(bucket), 0);
+    Fid former, formerTable, present, table;
+    ASSERT_EQ(Find("/buckets/again", &former), 0);
+    ASSERT_EQ(Find("/buckets/again/olt", &formerTable), 0);
+    cluster_->Inject({.program = fault.program,
+                      .procedure = fault.procedure,
+                      .times = fault.times,
+                      .status = EIO,
+                      .apply = false});
+    const int err = remove();
+    cluster_->Heal();
+    EXPECT_EQ(err, fault.procedure == RenameProc ? 0 : EIO);
+    EXPECT_EQ(remove(), fault.isKept ? 0 : ENOENT);
+    EXPECT_EQ(Find("/buckets/again"), ENOENT);
+    ASSERT_EQ(MakeBucket(bucket), 0);
+    ASSERT_EQ(Find("/buckets/again", &present), 0);
+    ASSERT_EQ(Find("/buckets/again/olt", &table), 0);
+    EXPECT_NE(present, former);
+    EXPECT_NE(table, formerTable);
+    VexClntFileAttr attr;
+    EXPECT_EQ(GetAttr(*client_, formerTable, &attr, true),
+              fault.procedure == UnlinkProc ? 0 : ESTALE);
+    EXPECT_EQ(remove(), 0);
+  }
 
+  // Nor does the new one lose anything while the former one is still being emptied.
+  ASSERT_EQ(MakeBucket(bucket), 0);
   cluster_->Inject({.procedure = ReaddirProc, .holdMs = 60'000});
   cluster_->Log();
   auto removal = std::async(std::launch::async, remove);

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/path_walk.h"
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
 #include "fs/client/fileclient/cc/objectstore/admin/failure.h"
 #include "fs/client/fileclient/cc/objectstore/admin/s3_request.h"
@@ -26,6 +27,8 @@ std::string RootVolumeOf(int accountId) {
 // ---- Creation
 
 int createAccountDbTables(VexClient& client, int accountId, const std::string& metaPath) {
+  WalkResult dir;
+  if (const int err = FindTableDir(client, metaPath, nullptr, &dir)) return err;
   const std::string& list = VexaClusterS3Defaults::default_instance().bucketstable();
   const struct {
     std::string name;
@@ -42,7 +45,7 @@ int createAccountDbTables(VexClient& client, int accountId, const std::string& m
     attr.set_ismeta(name != list);
     const std::string path = metaPath + '/' + name;
     Fid fid;
-    if (const int err = createDBTable(client, path, attr,
+    if (const int err = createDBTable(client, dir.fid, path, attr,
                                       S3ServerDefaults::default_instance().defaultcfname(), &fid)) {
       TRACE(Client, ERROR, "unable to create db table:%s under account create", path.c_str());
       return err;
@@ -78,9 +81,9 @@ int createAccountMetaInfrastructure(VexClient& client, const std::string& domain
   MkdirsOptions options = {.skipCache = true};
   options.attr.mode = 0644;
   options.attr.mask = CompressBit;
-  Fid dir;
-  if (const int err = TraverseAndCreateDirs(client, meta, "", options, &dir, nullptr)) {
-    // If the folder is really missing, creating the tables will fail.
+  Fid ignored;
+  if (const int err = TraverseAndCreateDirs(client, meta, "", options, &ignored, nullptr)) {
+    // If the folder is really missing, the next step will fail.
     TRACE(Client, ERROR, "create failed for file %s, mkdir error %d", meta.c_str(), err);
   }
   return createAccountDbTables(client, accountId, meta);

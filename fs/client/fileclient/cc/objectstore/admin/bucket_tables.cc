@@ -2,8 +2,9 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/open.h"
-#include "fs/client/fileclient/cc/tables/dbclient/admin.h"
+#include "fs/client/fileclient/cc/tables/dbclient/create.h"
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -24,16 +25,42 @@ static int AddFamily(VexClient& client, const std::string& path, const Fid& tabl
   return err;
 }
 
-int createDBTable(VexClient& client, const std::string& path, const TableAttr& attr,
-                  const std::string& family, Fid* fid) {
-  int err = apiCommonCreateTable(
-      client, path, {.mode = 0644, .attr = &attr, .aces = &TableAces::default_instance()}, {}, fid,
-      nullptr);
-  if (err == EEXIST) {
-    WalkResult found;
-    err = LookupFid(client, path, {.skipCache = true}, &found);
-    *fid = found.fid;
+// EINVAL when something else has the name, also a link to a table.
+static int FindTable(VexClient& client, const Fid& dir, const std::string& name, Fid* fid) {
+  const LookupOptions options = {
+      .startFid = &dir, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  WalkResult found;
+  if (const int err = LookupFid(client, name, options, &found)) return err;
+  *fid = found.fid;
+  return found.attr.isTable() ? 0 : EINVAL;
+}
+
+int FindTableDir(VexClient& client, const std::string& path, const Fid* start, WalkResult* found,
+                 uint32_t service) {
+  const LookupOptions options = {
+      .startFid = start, .resolveLast = false, .needAttrs = true, .skipCache = true};
+  uint32_t caller = 0;
+  int err = client.GetCallerUid(&caller);
+  if (!err) err = LookupFid(client, path, options, found);
+  const VexClntFileAttr& dir = found->attr;
+  if (!err && (!dir.isDirectory() || dir.volAttr)) err = ENOTDIR;
+  if (!err && dir.uid != 0 && dir.uid != caller && dir.uid != service) err = EPERM;
+  if (err) {
+    TRACE(Client, ERROR, "no directory for tables, path:%s, owner:%u, err:%d", path.c_str(),
+          dir.uid, err);
   }
+  return err;
+}
+
+int createDBTable(VexClient& client, const Fid& dir, const std::string& path, const TableAttr& attr,
+                  const std::string& family, Fid* fid) {
+  const NewTable table = {.name = path.substr(path.rfind('/') + 1),
+                          .parent = dir,
+                          .mode = 0644,
+                          .attr = &attr,
+                          .aces = &TableAces::default_instance()};
+  int err = CreateTableRPC(client, table, fid, nullptr);
+  if (err == EEXIST) err = FindTable(client, dir, table.name, fid);
   if (err) {
     TRACE(Client, ERROR, "table create failed, path:%s, err:%d", path.c_str(), err);
     return err;
@@ -41,7 +68,8 @@ int createDBTable(VexClient& client, const std::string& path, const TableAttr& a
   return AddFamily(client, path, *fid, family);
 }
 
-int createBucketTables(VexClient& client, const std::string& bucketDir, BucketTables* tables) {
+int createBucketTables(VexClient& client, const Fid& dir, const std::string& path,
+                       BucketTables* tables) {
   const auto& names = VexaClusterDefaults::default_instance();
   const auto& families = MSIDefaults::default_instance();
   const struct {
@@ -59,29 +87,32 @@ int createBucketTables(VexClient& client, const std::string& bucketDir, BucketTa
     attr.set_enablesyncput(true);
     if (table.isOlt) attr.set_isolt(true);
     if (table.isMeta) attr.set_ismeta(true);
-    const std::string path = bucketDir + '/' + table.name;
-    if (const int err = createDBTable(client, path, attr, table.family, table.fid)) return err;
+    const int err =
+        createDBTable(client, dir, path + '/' + table.name, attr, table.family, table.fid);
+    if (err) return err;
   }
   return 0;
 }
 
 int CheckAndCreateVolBucketTable(VexClient& client, const std::string& volMountPath) {
-  const std::string path =
-      volMountPath + '/' + VexaClusterS3Defaults::default_instance().bucketstable();
+  const std::string& name = VexaClusterS3Defaults::default_instance().bucketstable();
+  const std::string path = volMountPath + '/' + name;
   const std::string& family = S3ServerDefaults::default_instance().defaultcfname();
+  WalkResult root;  // may belong to any administrator
+  if (const int err = LookupFid(client, volMountPath, {.skipCache = true}, &root)) return err;
   // Most gateways may use the table, but not create it.
-  WalkResult found;
-  int err = LookupFid(client, path, {.skipCache = true}, &found);
+  Fid table;
+  int err = FindTable(client, root.fid, name, &table);
   if (err == ENOENT) {
     TableAttr attr;
     attr.set_enablesyncput(true);
-    return createDBTable(client, path, attr, family, &found.fid);
+    return createDBTable(client, root.fid, path, attr, family, &table);
   }
   if (err) return err;
   // A failed creation may have left the table without its family.
   ColumnFamilyScanResponse families;
-  err = ListColumnFamily(client, found.fid, false, false, &families);
-  return err || !families.cfattrlist().empty() ? err : AddFamily(client, path, found.fid, family);
+  err = ListColumnFamily(client, table, false, false, &families);
+  return err || !families.cfattrlist().empty() ? err : AddFamily(client, path, table, family);
 }
 
 }  // namespace vexa::fs

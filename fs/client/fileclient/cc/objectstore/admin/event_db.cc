@@ -4,7 +4,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/create.h"
-#include "fs/client/fileclient/cc/names/path_walk.h"
+#include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
 #include "fs/client/fileclient/cc/objectstore/admin/failure.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
@@ -31,12 +31,12 @@ std::string getTierMetaMountPath(VexClient& client, uint32_t tierId, std::string
   return path.starts_with('/') ? path : "";
 }
 
-int createEventTable(VexClient& client, const std::string& path, std::string* why) {
+int createEventTable(VexClient& client, const Fid& dir, const std::string& path, std::string* why) {
   TableAttr attr;
   attr.set_enablesyncput(true);
   Fid fid;
-  const int err =
-      createDBTable(client, path, attr, MSIDefaults::default_instance().fideventdbcfname(), &fid);
+  const int err = createDBTable(client, dir, path, attr,
+                                MSIDefaults::default_instance().fideventdbcfname(), &fid);
   if (err) return Fail(why, "CreateTable failed for " + path + ", err " + Describe(err), err);
   TRACE(Client, INFO, "Created ZELK event DB at path=%s", path.c_str());
   return 0;
@@ -71,11 +71,16 @@ int createZelkEventDB(VexClient& client, const std::string& volumeName, std::str
   options.attr.mode = 0755;
   options.attr.canCompress = true;
   options.attr.mask = CompressBit;
-  Fid fid;
-  if (const int err = TraverseAndCreateDirs(client, tables, id, options, &fid, nullptr)) {
+  Fid ignored;  // may be where a link of that name leads
+  int err = TraverseAndCreateDirs(client, tables, id, options, &ignored, nullptr);
+  // The tier has other tables there, so the directory may be from the service that owns the tier.
+  WalkResult tier, made;
+  if (!err) err = LookupFid(client, tables, {.needAttrs = true, .skipCache = true}, &tier);
+  if (!err) err = FindTableDir(client, id, &tier.fid, &made, tier.attr.uid);
+  if (err) {
     return Fail(why, "Failed to create directory " + dir + ", err " + Describe(err), err);
   }
-  return createEventTable(client, table, why);
+  return createEventTable(client, made.fid, table, why);
 }
 
 }  // namespace vexa::fs
