@@ -22,6 +22,7 @@ constexpr int64_t kIdleMs = 30'000;
 std::atomic<int> numThreads{0};  // of all pools
 // While threads lack: 1 for one that goes on with its work, -1 for one that takes steps.
 thread_local int side = 0;
+thread_local bool isStarting = true;
 
 // Never destroyed: its threads may outlive main().
 Workers& ThePool() {
@@ -102,10 +103,6 @@ void Workers::StartWorkers(int count) {
   for (int i = 0; i < count; ++i) {
     const std::string name = options_.name + std::to_string(threads_);
     const int err = StartThread(name.c_str(), [this] {
-      {
-        MutexLock lock(mtx_);
-        --starting_;
-      }
       while (GlobalDispatchWA* const step = NextStep()) step->cb(step->arg, step->err);
     });
     if (err != 0) {
@@ -151,6 +148,8 @@ bool Workers::AwaitStep() {
 // Null when the thread has been idle for long and has to end.
 GlobalDispatchWA* Workers::NextStep() {
   MutexLock lock(mtx_);
+  // Only now, when it takes a step, or another thread would be started for that step.
+  if (std::exchange(isStarting, false)) --starting_;
   while (queue_.Empty()) {
     refusedMs_ = 0;
     TakeSide(0);

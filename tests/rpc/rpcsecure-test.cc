@@ -235,6 +235,7 @@ TEST_F(RpcSecureTest, NoTicketNoCall) {
   RpcBindingRequest request;
   IpAddr(INADDR_LOOPBACK).toIPAddress(request.add_ip());
   request.set_port(Port(kServer));
+  request.set_srcport(1);  // the other tests have a binding of their own cluster
   request.set_clustername("green");
   request.set_issecure(true);
   EXPECT_EQ(ErrNoTicket, Call(RpcBinding::GetBindingTo(request), &uid));

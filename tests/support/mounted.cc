@@ -61,10 +61,21 @@ Mounted::~Mounted() {
     ADD_FAILURE() << "umount: " << strerror(errno);
     umount2(path_.c_str(), MNT_DETACH);
   }
-  int status = 0;
-  EXPECT_EQ(waitpid(daemon_, &status, 0), daemon_);
-  EXPECT_EQ(status, 0);
+  // Private networks of other tests may have a copy of the mount, for which the daemon would go on.
+  // They lose it with the directory.
   rmdir(path_.c_str());
+  int status = 0;
+  pid_t ended = 0;
+  for (int ms = 0; ms < 120'000 && ended == 0; ++ms) {
+    ended = waitpid(daemon_, &status, WNOHANG);
+    if (ended == 0) usleep(1000);
+  }
+  if (ended == 0) {
+    kill(daemon_, SIGKILL);
+    ended = waitpid(daemon_, &status, 0);
+  }
+  EXPECT_EQ(ended, daemon_);
+  EXPECT_EQ(status, 0);
 }
 
 }  // namespace vexa::test

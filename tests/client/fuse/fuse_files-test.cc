@@ -33,6 +33,7 @@
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/zuve.pb.h"
 #include "fs/proto/zuve_procs.h"
+#include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
 #include "tests/support/storedfile.h"
@@ -630,6 +631,8 @@ TEST_P(FuseFilesTest, SizeAndUse) {
 }
 
 TEST_P(FuseFilesTest, RegistrationAndHeartbeat) {
+  IpAddr ip;
+  if (RpcThr::GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an outside address";
   uint64_t id = 0;
   int shutdown = 0;
   char home[256];

@@ -20,6 +20,7 @@
 #include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcheader.h"
+#include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
 
@@ -174,11 +175,13 @@ hdfsFS Connect() {
 TEST(Liars, AreNotBelieved) {
   test::LocalCluster cluster;
   setenv("VEXA_HOME", cluster.home().c_str(), 1);
+  const hdfsFS fs = Connect();
+  IpAddr ip;
+  if (RpcThr::GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an outside address";
   // Another process does the same, as long as its input is open.
   setenv(kSecond, "1", 1);
   FILE* const second = popen("/proc/$PPID/exe --gtest_filter=Liars.SecondProcess", "w");
   unsetenv(kSecond);
-  const hdfsFS fs = Connect();
   std::atomic<bool> ends = false;
   std::atomic<int> rounds = 0;
   int heard = 0;  // the lies that a client heard

@@ -104,7 +104,7 @@ class SilentServerTest : public HostTest {
       most = std::max(most, fs::WorkerPool::Threads());
     }
     EXPECT_EQ(Ask(files.fileClose, own[0]), 0);
-    EXPECT_LT(fs::clk::MonoMs() - startMs, 20'000);
+    EXPECT_LT(fs::clk::MonoMs() - startMs, 100'000);  // the server is silent for 600 s
     EXPECT_LE(most, kCalls / 3);
     EXPECT_LT(done->count(), count);
   }

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <set>
 #include <thread>
@@ -304,16 +305,20 @@ TEST_F(GatewayTest, InsideAGateway) {
   }
 
   // Heartbeats keep to their interval.
+  const auto slept = [] {  // requests may take any time
+    return std::chrono::nanoseconds(clk::MonoNs()) -
+           std::chrono::steady_clock::now().time_since_epoch();
+  };
   client_->mountMode().Set(true);
   for (const int procedure : {zuve::FileServerHeartbeatProc, zuve::ClusterInfoProc}) {
     cluster_->Inject(
         {.program = ZuveProgramId, .procedure = procedure, .times = 4, .status = ESRCH});
     zuve::ClusterInfoRequest request;
     zuve::ClusterInfoResponse reply;
-    const int64_t start = clk::MonoMs();
+    const auto before = slept();
     SORNGwSendReqToZUVE(*client_, static_cast<uint16_t>(procedure), request, &reply, true);
-    const int64_t seconds = (clk::MonoMs() - start) / 1000;
-    EXPECT_EQ(seconds, procedure == zuve::FileServerHeartbeatProc ? 4 : 1 + 2 + 3 + 4);
+    const std::chrono::duration<double> seconds = slept() - before;
+    EXPECT_NEAR(seconds.count(), procedure == zuve::FileServerHeartbeatProc ? 4 : 1 + 2 + 3 + 4, 1);
     cluster_->Heal();
   }
 }
