@@ -697,6 +697,55 @@ TEST_F(WritesTest, UnknownUserFailsAlone) {
   EXPECT_EQ(stranger.closeFile(true), 0);
 }
 
+// A user without the right to write changes nothing for the others. Servers are asked about users
+// whom the process serves, once for each file that isn't their own.
+TEST_F(WritesTest, RefusedWritersFailAlone) {
+  const InodeRef file = test::NewFile(*client_);
+  const auto setMode = [&](uint32_t mode) {
+    VexClntFileAttr attr;
+    attr.mask = ModeBit | UserBit | GroupBit;
+    attr.mode = mode;
+    attr.uid = 4242;
+    attr.gid = 4243;
+    ASSERT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, false, nullptr), 0);
+  };
+  const auto user = [](uint32_t uid) {
+    return std::make_shared<Identity>(Identity{.uid = uid, .gids = {4243}});
+  };
+  const auto timesAsked = [] {
+    return cluster_->Requests(FileServerProgramId, PermissionProc).size();
+  };
+  setMode(0640);
+  InodePlus owner(file, OUTPUT_STREAM, user(4242)), other(file, OUTPUT_STREAM, user(4250));
+  InodePlus own(file, OUTPUT_STREAM, nullptr);  // the program acts for itself
+  cluster_->Log();
+  EXPECT_EQ(other.pwrite(kMiB, "x", 1), -EACCES);
+  std::string text = "x";
+  EXPECT_EQ(WriteAsync(&other, 0, text), -EACCES);
+  EXPECT_EQ(file->fileSize(), 0u);
+  EXPECT_EQ(other.flushBuffers(), 0);
+  EXPECT_EQ(timesAsked(), 2u);
+
+  setMode(0660);
+  for (InodePlus* const stream : {&owner, &own, &other}) {
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(stream->pwrite(i, "x", 1), 1);
+    EXPECT_EQ(stream->flushBuffers(), 0);
+  }
+  EXPECT_EQ(timesAsked(), 3u);
+
+  // The right is lost while data is on its way.
+  EXPECT_EQ(other.pwrite(3, "y", 1), 1);
+  cluster_->Inject({.procedure = FileWriteMCProc, .status = EACCES});
+  EXPECT_EQ(other.flushBuffers(), EACCES);
+  EXPECT_EQ(other.pwrite(3, "y", 1), -EACCES);
+  for (InodePlus* const stream : {&owner, &own}) {
+    EXPECT_EQ(stream->pwrite(3, "z", 1), 1);
+    EXPECT_EQ(stream->closeFile(true), 0);
+  }
+  EXPECT_EQ(other.closeFile(true), EACCES);
+  EXPECT_EQ(Content(file), "xxxz");
+}
+
 // Adjacent bytes of users with different rights go apart. Reads act for whoever opened the file.
 TEST_F(WritesTest, EachUserActsWithTheirOwnRights) {
   const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/clock.h"
 #include "fs/common/compressor.h"
 #include "fs/common/tracepoint.h"
@@ -77,7 +78,6 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
   for (int i = 0; i < args.numIov; ++i) given += args.iov[i].iov_len;
   if (given < args.length || args.startOff > INT64_MAX) return EINVAL;
   if (args.length == 0) return 0;
-  if (args.startOff > uint64_t{INT64_MAX} - args.length) return EFBIG;
   const bool isInline = args.flushInline || clientInitParams->flushInline;
   if (isInline && !mayWait) return EINPROGRESS;
   const bool byReference = isInline && !g_clientSettings.fastLocalDirectIO;
@@ -85,6 +85,8 @@ int InodeWrites::WriteSome(const WriteArgs& args, bool mayWait, uint32_t* done) 
   const WrittenAs writtenAs = {args.user ? args.user : ThreadUser(), args.compressorType};
   const ActAs as(writtenAs.user);
   const VexClntFileAttr attr = inode_->fattr();
+  if (const int err = CheckRight(attr, mayWait)) return err;
+  if (args.startOff > uint64_t{INT64_MAX} - args.length) return EFBIG;
   if (attr.mode & kSetIdBits) {
     if (!mayWait) return EINPROGRESS;
     DropSetIdBits(inode_, attr.mode);
@@ -260,7 +262,7 @@ void InodeWrites::Await(const Range& range) {
 
 void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   MutexLock lock(mtx_);
-  if (err && buffer->state_ != VexClntWriteBuffer::kInline) LeaveError(err);
+  if (err) LeaveError(err, buffer->state_ == VexClntWriteBuffer::kInline);
   buffers_.Remove(buffer);
   if (buffer->state_ == VexClntWriteBuffer::kCut) {
     // The new size doesn't include the data that still waits here.
@@ -284,16 +286,77 @@ void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   arrived_.WakeAll();
 }
 
+// ---- Users without the right to write
+
+static auto RightsOf(const VexClntFileAttr& attr) {
+  return std::tuple(attr.uid, attr.gid, attr.mode, attr.compositePolicyId, attr.hasAce);
+}
+
+// Servers check the right, too, but only when the data gets there. Until then the file would look
+// longer to others, who might append behind that.
+int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
+  constexpr int64_t kTrustedMs = 60'000;
+  const IdentityRef user = ThreadUser();
+  if (!user || user->uid == attr.uid) return 0;
+  {
+    MutexLock lock(writersMtx_);
+    const auto known = writers_.find(user->uid);
+    if (known != writers_.end() && IsSameUser(known->second.mayWrite, user) &&
+        known->second.rights == RightsOf(attr) &&
+        clk::MonoMs() - known->second.askedMs < kTrustedMs) {
+      return 0;
+    }
+  }
+  VexClient& client = *inode_->client();
+  uint32_t uid;
+  if (const int err = client.GetCallerUid(&uid)) return err;
+  if (uid == client.identity()->user->uid) return 0;  // the program acts for itself
+  return mayWait ? hasAccess(client, inode_->primaryFid(), AccessModify) : EINPROGRESS;
+}
+
+void InodeWrites::MayWrite(const VexClntFileAttr& asked) {
+  const IdentityRef user = ThreadUser();
+  if (!user) return;
+  MutexLock lock(writersMtx_);
+  Writer& writer = writers_[user->uid];
+  writer.mayWrite = user;
+  writer.rights = RightsOf(asked);
+  writer.askedMs = clk::MonoMs();
+}
+
 // ---- The file's write error
 
-void InodeWrites::LeaveError(int err) {
-  int none = 0;
-  wbufErr_.compare_exchange_strong(none, err, std::memory_order_release);
+int InodeWrites::wbufErr() const {
+  const int err = wbufErr_.load(std::memory_order_acquire);
+  uint32_t uid;
+  if (err || !hasRefusals_ || inode_->client()->GetCallerUid(&uid) != 0) return err;
+  MutexLock lock(writersMtx_);
+  const auto known = writers_.find(uid);
+  return known == writers_.end() ? 0 : known->second.refusal;
+}
+
+void InodeWrites::LeaveError(int err, bool isTold) {
+  uint32_t uid;
+  if ((err == EACCES || err == EPERM) && inode_->client()->GetCallerUid(&uid) == 0) {
+    MutexLock lock(writersMtx_);
+    Writer& writer = writers_[uid];
+    writer.mayWrite.reset();
+    if (isTold) return;
+    writer.refusal = err;
+    hasRefusals_ = true;
+  } else if (!isTold) {
+    int none = 0;
+    wbufErr_.compare_exchange_strong(none, err, std::memory_order_release);
+  }
 }
 
 void InodeWrites::WritersLeft() {
   MutexLock lock(mtx_);
-  if (!inode_->hasWriters()) wbufErr_.store(0, std::memory_order_release);
+  if (inode_->hasWriters()) return;
+  wbufErr_.store(0, std::memory_order_release);
+  MutexLock writers(writersMtx_);
+  hasRefusals_ = false;
+  writers_.clear();
 }
 
 void Inode::Closed(bool toWrite) {

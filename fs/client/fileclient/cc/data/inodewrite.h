@@ -6,7 +6,9 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <optional>
+#include <tuple>
 
 #include "fs/client/fileclient/cc/async/waitlist.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
@@ -35,8 +37,8 @@ struct WriteArgs {
 // call them on a scheduler queue. Callers that can't wait write through a stream (stream_async.h),
 // and wait for buffers with flush.h.
 //
-// Lock order: mtx_, then IdleFlusherList::idleListLock_ and Inode::sizeLock_. mtx_ is free while
-// data is compressed, copied or sent.
+// Lock order: mtx_, then IdleFlusherList::idleListLock_, Inode::sizeLock_ and writersMtx_. mtx_ is
+// free while data is compressed, copied or sent.
 class InodeWrites : public InodeExtension {  // Inode::kWrites
  public:
   explicit InodeWrites(Inode* inode) : InodeExtension(inode), behind_(inode) {}
@@ -74,10 +76,13 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   };
 
   // The first failure of a flush that no writer was told of. Later writes and flushes return it,
-  // too, until all writers have closed the file.
-  int wbufErr() const { return wbufErr_.load(std::memory_order_acquire); }
-  // For data that was lost before it came here.
-  void LeaveError(int err);
+  // too, until all writers have closed the file. If a server refused the data, that concerns only
+  // the user who wrote it. Both functions are for the thread's user.
+  int wbufErr() const;
+  // `isTold`: the writer already knows, so only a refusal is remembered.
+  void LeaveError(int err, bool isTold = false);
+  // A server has said that the thread's user may write. `asked`: the file's attributes before that.
+  void MayWrite(const VexClntFileAttr& asked);
   void WritersLeft();
   uint64_t MaxBufPosition();  // after the last buffered byte; 0: no buffers
 
@@ -94,6 +99,9 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
       return buffer.start_ < end && start < buffer.end_;
     }
   };
+
+  // Whether the thread's user may write: 0, an errno, or EINPROGRESS.
+  int CheckRight(const VexClntFileAttr& attr, bool mayWait);
 
   // Returns the buffer that takes these bytes: the open one, or else `fresh`, which may be null.
   // From now on reads and later writes take them into account.
@@ -127,8 +135,21 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // Called when a flusher is done with the buffer.
   void MarkBufferClean(VexClntWriteBuffer* buffer, int err);
 
+  // Owner, group, mode, policy, and whether there are access expressions.
+  using FileRights = std::tuple<uint32_t, uint32_t, uint32_t, uint32_t, bool>;
+  // What servers have said about a user.
+  struct Writer {
+    int refusal = 0;       // of data that he had written
+    IdentityRef mayWrite;  // with these groups, as long as the file has these rights,
+    FileRights rights;
+    int64_t askedMs = 0;  // and only for some time, as expressions may change
+  };
+
   WriteBehind behind_;
-  std::atomic<int> wbufErr_{0};
+  std::atomic<int> wbufErr_{0};  // concerns all users
+  std::atomic<bool> hasRefusals_{false};
+  mutable Mutex writersMtx_;                                         // innermost
+  std::map<uint32_t, Writer> writers_ VEXA_GUARDED_BY(writersMtx_);  // by uid
   std::atomic<int64_t> openedMs_{0};   // when the open buffer was started; 0: there is none
   ListLink<InodeWrites> pendingLink_;  // IdleFlusherList
 

@@ -56,6 +56,7 @@ class CloseStreamWA : public AsyncOp<CloseStreamWA> {
 };
 
 int InodePlus::closeFile(bool flush) {
+  const ActAs as(user());
   CloseStreamWA close;
   close.stream = this;
   close.flush = flush;
@@ -63,6 +64,7 @@ int InodePlus::closeFile(bool flush) {
 }
 
 void closeAsync(InodePlus* stream, bool flush, DispatchCallback cb, void* arg) {
+  const ActAs as(stream->user());
   CloseStreamWA* const close = CloseStreamWA::New();
   close->stream = stream;
   close->flush = flush;

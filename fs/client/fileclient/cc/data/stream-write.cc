@@ -55,6 +55,7 @@ int64_t InodePlus::pwritev(uint64_t pos, const iovec* iov, int numIov, uint32_t 
 
 int InodePlus::flushBuffers() {
   if (!Enter()) return EBADF;
+  const ActAs as(user());
   const int err = FlushBuffers(*inode_);
   Leave();
   return err;

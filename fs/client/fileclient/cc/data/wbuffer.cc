@@ -148,7 +148,6 @@ int VexClntWriteBuffer::Send() {
     if (err != ESTALE || op.fid == gone) return err;
     // The chunk may have been cut off or replaced.
     gone = op.fid;
-    const ActAs user(writtenAs_.user);
     ChunkFid chunk;
     client.fidmap().ClearEntryForOffset(inode_.get(), start_);
     err = client.fidmap().GetFidForOffset(inode_.get(), start_, true, &chunk, nullptr);
@@ -176,6 +175,7 @@ int VexClntWriteBuffer::SendAsLzf() {
 }
 
 int VexClntWriteBuffer::FlushWrite() {
+  const ActAs as(writtenAs_.user);
   InodeWrites& writes = inode_->writes();
   // After a failure, further data would only leave a gap.
   int err = writes.wbufErr();

@@ -20,11 +20,11 @@ CWASlab<WriteBehind::Waiting>& WriteBehind::Slab() {
 }
 
 int WriteBehind::Take(const PageWrite& write, bool mayWait, uint32_t* done) {
+  const ActAs as(write.user);
   InodeWrites& writes = inode_->writes();
   const iovec iov = {write.page, write.length};
   const int err = writes.WriteSome(
-      {.startOff = write.pos, .iov = &iov, .numIov = 1, .length = write.length, .user = write.user},
-      mayWait, done);
+      {.startOff = write.pos, .iov = &iov, .numIov = 1, .length = write.length}, mayWait, done);
   if (err == EINPROGRESS) return err;
   if (err) {
     TRACE_FAILURE(Client, err, "Write failed for file %s, error: %s(%d), off %lu, length %u",

@@ -3,6 +3,8 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/client.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
+#include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -32,9 +34,15 @@ int PermissionOp::Finish(VexClient& client, int err) {
 }
 
 int hasAccess(VexClient& client, const Fid& fid, int accessBits) {
+  // The file's writes needn't ask again.
+  const bool isForWrites = accessBits & AccessModify && ThreadUser();
+  const InodeRef file = isForWrites ? client.itab().Lookup(fid) : InodeRef();
+  const VexClntFileAttr before = file ? file->fattr() : VexClntFileAttr();
   PermissionOp op(fid, accessBits);
   if (const int err = op.Wait(client)) return err;
-  return op.granted == accessBits ? 0 : EACCES;
+  if (op.granted != accessBits) return EACCES;
+  if (file) file->writes().MayWrite(before);
+  return 0;
 }
 
 int DoExternalAudit(VexClient& client, const Fid& fid, ExternalAuditRequest* request) {
