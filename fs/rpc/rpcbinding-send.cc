@@ -206,7 +206,7 @@ bool RpcConnection::Write() {
   } while (result < 0 && errno == EINTR);
   if (result < 0 && errno != EAGAIN) {
     const int err = errno == EPIPE ? ECONNRESET : errno;  // the peer closed, in either case
-    RPCLOG(0, "ntrw: Hard error %d, sock %d \n", err, socket_->fd);
+    RPCLOG_RARELY("ntrw: Hard error %d, sock %d", err, socket_->fd);
     CloseConnection(err);
     return true;
   }

@@ -173,7 +173,8 @@ bool FrameReader::CheckSender() {
                   binding->GetPeerSockAddr().c_str(), static_cast<unsigned long long>(hdr_.myid()),
                   PeerText(socket_.fd).c_str());
     Close(ECONNRESET);
-    binding->RemoveIP(conn);
+    // In clear, anybody on the way could say that, and with a ticket, any caller.
+    if (!binding->secure_ || (prefix_.sealed && !ticket_)) binding->RemoveIP(conn);
     return false;
   }
   if (prefix_.sealed && !binding->secure_) {
