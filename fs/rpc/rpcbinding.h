@@ -119,6 +119,7 @@ class RpcConnection {
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
   bool peerHasKey_ = false;        // the peer has used the session key here
+  bool openedByPeer_ = false;
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
   bool handshake_ = false;                     // peerCapabilities_ won't change any more
@@ -134,7 +135,9 @@ class RpcConnection {
   struct Batch;
 
   bool InitiateCall(RpcWorkArea* wa);
+  bool CanSeal(const RpcWorkArea& wa);
   bool MayTakeSealed(const RpcWorkArea& wa);
+  bool MayBeStrangers() const { return openedByPeer_ && !peerHasKey_; }
   RpcWorkArea* TakeFrame();
   void Gather(Batch* batch);
   void FrameWritten(RpcWorkArea* wa);

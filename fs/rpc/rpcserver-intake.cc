@@ -354,16 +354,14 @@ bool FrameReader::IsAnswer() const {
 // False when the connection is closed, or no call is waiting for this reply.
 bool FrameReader::AcceptReplyHeader() {
   RpcBinding* const binding = socket_.conn->binding_;
-  if (hdr_.program_proc() >> 16 == ReservedProgramId) {
-    const uint16_t why = static_cast<uint16_t>(hdr_.program_proc());
-    if (why == RejectAuthFailed || why == RejectAuthRetry) {
-      // The peer would refuse everything that we send on this binding, so all of its calls end. The
-      // next ones use the ticket that the user has by then.
-      binding->RenewTicket();
-      binding->CloseAllConnections(
-          why == RejectAuthRetry && !socket_.server.isBrenn() ? ErrServerBusy : ErrInvalidTicket);
-      return false;
-    }
+  if (IsTicketRefusal()) {
+    const bool isBusy = static_cast<uint16_t>(hdr_.program_proc()) == RejectAuthRetry;
+    // The peer would refuse everything that we send on this binding, so all of its calls end. The
+    // next ones use the ticket that the user has by then.
+    binding->RenewTicket();
+    binding->CloseAllConnections(isBusy && !socket_.server.isBrenn() ? ErrServerBusy
+                                                                     : ErrInvalidTicket);
+    return false;
   }
   if (knowsSessionKey_ && hdr_.has_nextsessionkey()) TakeNextSessionKey(binding);
   if (hdr_.epoch() != binding->epoch_) {

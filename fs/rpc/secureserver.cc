@@ -142,13 +142,14 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
   const RpcSocket* const socket = context->conn->socket_;
   IpAddr ip;
   uint16_t port;
-  if (socket) GetPeer(socket->fd, &ip, &port);
+  const bool hasAddress = !socket || GetPeer(socket->fd, &ip, &port);
   int err = EINVAL;
   if (!request.ParseFromArray(msg, static_cast<int>(msgLen))) {
     RPCLOG(1, "SecureServer: Unable to parse refreshTicket request\n");
   } else if (!request.has_encryptedticket()) {
     RPCLOG(1, "SecureServer: missing ticket in refreshTicket request\n");
   } else if (const std::string& sealed = request.encryptedticket();
+             !hasAddress ||
              Security::GetTicketKeyType(reinterpret_cast<const uint8_t*>(sealed.data()),
                                         static_cast<int>(sealed.size()), &keyType) != 0 ||
              Security::GetSecurityInstance()->DecryptTicket(
