@@ -80,6 +80,7 @@ void RpcConnection::CloseConnection(int err) {
   sentRequest_ = false;
   peerHasKey_ = false;
   openedByPeer_ = false;
+  rights_ = {};
   writeBlocked_ = false;
   handshake_ = false;
   seenRequests_ = 0;
@@ -138,7 +139,7 @@ void RpcBinding::ConnectionClosed(int err) {
 }
 
 void RpcBinding::DeInit() {
-  ticketObtained_.reset();
+  rights_ = {};
   sessionKey_.reset();
   prevSessionKey_.reset();
   nextSessionKey_.reset();

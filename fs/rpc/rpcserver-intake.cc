@@ -422,7 +422,6 @@ void FrameReader::DropData() {
 void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   RpcServer& server = socket_.server;
   RpcConnection* const conn = socket_.conn;
-  RpcBinding* const binding = conn->binding_;
   RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
 
   uint8_t* const room = context->MakeRoom(prefix_.msgLen + dataLen);
@@ -449,7 +448,10 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   context->doNotTimeout = hdr_.donottimeout();
   context->isAuthRequest = IsAuthRequest();
   context->knowsSessionKey = knowsSessionKey_;
-  context->keyType = ticket_ ? keyType_ : binding->obtainedKeyType_;
+  if (ticket_ && !context->isAuthRequest) {
+    conn->rights_ = conn->binding_->rights_ = PeerRights(*context, ticket_, keyType_);
+  }
+  context->keyType = ticket_ ? keyType_ : conn->rights().keyType;
   context->ticket = std::move(ticket_);
 
   if (hdr_.hasrdmapayload()) {

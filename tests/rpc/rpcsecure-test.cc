@@ -650,6 +650,32 @@ TEST_F(RpcReplayTest, TicketsOfOtherHostsGiveNoSession) {
   EXPECT_EQ(-1, recv(spy, &byte, 1, MSG_DONTWAIT)) << "he got an answer";
 }
 
+TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
+  Become(TicketOf(4711, false, {}, {100}), user_);
+  EXPECT_EQ(2, Groups(user_));
+  Join();
+  EXPECT_EQ(2, Groups(user_));
+
+  // The user has another ticket, which is good for less.
+  Use(TicketOf(4711));
+  Wiretap tap(user_->conn(0)->ip_, Port(kOther));
+  RpcBinding* const weak = BindingTo(tap.port(), {user_->conn(0)->ip_});
+  EXPECT_EQ(1, Groups(weak));
+  EXPECT_EQ(2, Groups(user_));
+  RefreshTicketReq request;
+  RefreshTicketResp reply;
+  request.set_encryptedticket(TicketOf(4711, false, {}, {100, 101}).encryptedticket());
+  EXPECT_EQ(0, RpcThr::SendRequest(user_, {.program = SecureServerProgramId,
+                                           .procedure = RefreshTicketProc,
+                                           .request = {.msg = &request},
+                                           .reply = &reply}));
+  EXPECT_EQ(0, reply.status());
+  EXPECT_EQ(3, Groups(user_));
+  EXPECT_EQ(1, Groups(weak));
+  RpcThr::CloseBinding(weak);
+  tap.Recorded();
+}
+
 TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
   UseTicketOf(getuid());
   RpcBinding* const bindings[] = {Between(kServer, kOther, Port(kServer), 1),
