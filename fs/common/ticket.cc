@@ -116,8 +116,8 @@ int Security::DecryptTicket(const uint8_t* sealed, int len, Ticket* ticket, cons
     return EKEYREVOKED;
   }
   if (client && !MayBeUsedFrom(*ticket, *client)) {
-    SecurityLog(0, "Client IP %s does not match with the IP's in submitted ticket\n",
-                client->toString().c_str());
+    TICKET_LOG("Client IP %s does not match with the IP's in submitted ticket",
+               client->toString().c_str());
     return EINVAL;
   }
   return 0;

@@ -118,6 +118,7 @@ class FrameReader {
   // closed.
   bool CheckSender();
   bool IsAuthRequest() const;
+  bool IsTicketRefusal() const;
   bool KnowsSessionKey(const RpcBinding& binding) const;
   bool IsReplay(RpcConnection* conn);
   void TakeNextSessionKey(RpcBinding* binding);
@@ -138,7 +139,7 @@ class FrameReader {
   bool secure_ = false;    // it has the secure form of a prefix
   FramePrefix prefix_;
   RpcHeader hdr_;
-  std::unique_ptr<Ticket> ticket_;
+  std::shared_ptr<const Ticket> ticket_;
   ServerKeyType keyType_ = ServerKey;
   bool knowsSessionKey_ = false;  // the frame's sender knows it, too
   RpcRejection reject_{};         // to be sent once the rest of the frame was skipped; 0: none

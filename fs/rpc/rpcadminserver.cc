@@ -270,9 +270,12 @@ bool RpcServer::IsOnThisHost(const RpcCallContext& context) const {
   return socket && GetPeer(socket->fd, &ip, &port) && (ip.isLoopBack() || addresses_.IsLocalIP(ip));
 }
 
-// Without security, callers can't prove their identity.
+// Without security, callers can't prove their identity. In a secure cluster, only those by ONC
+// don't, and any user of this host can be one.
 bool RpcServer::MayChangeThings(const RpcCallContext& context) const {
-  if (!context.isSecure) return IsOnThisHost(context);
+  if (!context.isSecure) {
+    return context.localWA || (!partOfSecureCluster && IsOnThisHost(context));
+  }
   return context.validCreds && context.creds->has_uid() && OwnsProcess(context.creds->uid());
 }
 

@@ -79,6 +79,8 @@ void RpcConnection::CloseConnection(int err) {
   lastSeenSequence_ = 0;
   sentRequest_ = false;
   peerHasKey_ = false;
+  openedByPeer_ = false;
+  rights_ = {};
   writeBlocked_ = false;
   handshake_ = false;
   seenRequests_ = 0;
@@ -102,7 +104,7 @@ void RpcConnection::ReturnFrames(int err) {
     if (wa->state != RpcWorkArea::Xmitting) continue;  // its reply is being read, and ends it
     if (wa->responseReceived) {
       rbi.CallAllCBs(wa, wa->err);
-    } else if (wa->isAuthRequest) {
+    } else if (wa->StaysOnConnection()) {
       rbi.CallAllCBs(wa, err);
     } else {
       if (wa->isReply) {
@@ -137,7 +139,7 @@ void RpcBinding::ConnectionClosed(int err) {
 }
 
 void RpcBinding::DeInit() {
-  ticketObtained_.reset();
+  rights_ = {};
   sessionKey_.reset();
   prevSessionKey_.reset();
   nextSessionKey_.reset();

@@ -300,6 +300,8 @@ void RpcConnection::NotifyConnected() {
 
 void RpcConnection::MarkAuthenticated() {
   const bool wasKnown = std::exchange(peerHasKey_, true);
+  // Anyone can repeat an authentication, but only the peer goes on with the key in our answer.
+  if (!wasKnown && rights_.ticket) binding_->rights_ = rights_;
   if (connectState_ == ConnectState::Authenticating || binding_->authenticating_) {
     binding_->MarkAuthenticated();
   }

@@ -144,7 +144,7 @@ int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
 
   AddAddresses(*this, server, &hdr);
   if (sealed && NeedsKeyRenewal()) {
-    if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_)) return ETIME;
+    if (rights_.ticket && Security::IsTicketExpired(*rights_.ticket)) return ETIME;
     *hdr.mutable_nextsessionkey() = *nextSessionKey_;
     hdr.set_keynum(keyNum_);
   }
@@ -264,7 +264,7 @@ void RpcBinding::FormatNewMsg(RpcWorkArea* wa) {
     rbi().CallAllCBs(wa, err);
     if (err == ETIME) {
       RPCLOG(1, "Closing the binding %s as the ticket of user %u has expired\n",
-             GetPeerSockAddr().c_str(), ticketObtained_->usercreds().uid());
+             GetPeerSockAddr().c_str(), rights_.ticket->usercreds().uid());
       CloseAllConnections(ETIME);
     }
   }

@@ -450,6 +450,7 @@ RpcConnection* RpcBinding::Accept(RpcSocket* socket, const IpAddr& peerIp) {
     epoch_ = rbi().NextEpoch();
   }
   place->Attach(socket);
+  place->openedByPeer_ = true;
   if (isProven()) {
     SetConnected(place);
     if (!secure_) CloseDuplicates(*place);

@@ -221,7 +221,7 @@ void RpcBinding::NewReply(RpcWorkArea* wa) {
 }
 
 const Key* RpcBinding::ReplyKey(const RpcCallContext& context) const {
-  if (context.isAuthRequest) return ticketObtained_ ? &ticketObtained_->userkey() : nullptr;
+  if (context.isAuthRequest) return context.ticket ? &context.ticket->userkey() : nullptr;
   if (sessionKey_) return sessionKey_.get();
   if (context.knowsSessionKey || !ticketAndKeyToUse_) return nullptr;
   return &ticketAndKeyToUse_->userkey();

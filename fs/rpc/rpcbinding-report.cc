@@ -50,7 +50,8 @@ void Describe(const RpcConnection& conn, bool verbose, RpcConnectionInfo* info) 
   info->set_extport(binding.extListenPort_);
   info->set_peerid(binding.peerId_);
   info->set_flags(static_cast<int32_t>(binding.flags_.load(std::memory_order_relaxed)));
-  info->set_allowimpersonation(!binding.secure_ || binding.allowImpersonation_);
+  info->set_allowimpersonation(!binding.secure_ || conn.rights().allowImpersonation ||
+                               binding.allowImpersonation_);
   info->set_statidx(binding.ipStatIdx_);
   if (!verbose) return;
 

@@ -61,6 +61,7 @@ void RpcBinding::XmitOnAnyConnection(RpcWorkArea* wa, bool enqueueAtHead) {
     wa->conn->Enqueue(wa);
     return;
   }
+  if (wa->StaysOnConnection()) return rbi().CallAllCBs(wa, ENOTCONN);
   wa->conn = nullptr;
   wa->state = RpcWorkArea::WaitingToXmit;
   enqueueAtHead ? xmitQ_.PushFront(wa) : xmitQ_.PushBack(wa);
@@ -118,22 +119,23 @@ void RpcConnection::Enqueue(RpcWorkArea* wa) {
 bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
   RpcBinding& binding = *binding_;
   const Key* key = nullptr;
+  bool showTicket = false;
   if (wa->encryptMsg) {
     const int err = binding.CheckTicket();
     // A peer that connected to us knows the session key, whether we have a ticket or not.
-    if (err && !(err == ErrNoTicket && sentRequest_)) {
+    if (err && !(err == ErrNoTicket && (sentRequest_ || peerHasKey_))) {
       binding.rbi().CallAllCBs(wa, err);
       CloseConnection(err);
       return false;
     }
-    key = sentRequest_ && !wa->isAuthRequest ? binding.sessionKey_.get()
-                                             : &binding.ticketAndKeyToUse_->userkey();
+    showTicket = wa->isAuthRequest || (!sentRequest_ && err == 0);
+    key = showTicket ? &binding.ticketAndKeyToUse_->userkey() : binding.sessionKey_.get();
     if (wa->isAuthRequest) binding.sentTicket_ = binding.ticketAndKeyToUse_;
   }
 
   const int err = binding.FormatMsg(wa, {.isRequest = true,
                                          .doNotTimeout = wa->doNotTimeout,
-                                         .withTicket = wa->isAuthRequest || !sentRequest_,
+                                         .withTicket = showTicket,
                                          .withSessionKey = !sentRequest_,
                                          .key = key,
                                          .callId = wa->callId,
@@ -152,9 +154,22 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
 
 // The peer has to know the key. If it has only begun to authenticate, it gets the key with our
 // answer.
+bool RpcConnection::CanSeal(const RpcWorkArea& wa) {
+  if (sentRequest_ || peerHasKey_) return true;
+  return !wa.isReply && binding_->CheckTicket() != ErrNoTicket;
+}
+
+// A stranger can join a caller's binding by a copied authentication. So a connection on which the
+// peer hasn't used the session key gets only what no other can take.
 bool RpcConnection::MayTakeSealed(const RpcWorkArea& wa) {
-  if (sentRequest_) return true;
-  return wa.isReply ? peerHasKey_ : binding_->CheckTicket() != ErrNoTicket;
+  if (!CanSeal(wa)) return false;
+  if (!MayBeStrangers()) return true;
+  for (int i = 0; i < binding_->numIps_.load(std::memory_order_acquire); ++i) {
+    RpcConnection& other = *binding_->conn(i);
+    const bool isOpen = other.connectState_ == ConnectState::Connected;
+    if (isOpen && !other.MayBeStrangers() && other.CanSeal(wa)) return false;
+  }
+  return true;
 }
 
 // The next frame of the binding that may be sent on this connection. Also null when the connection
@@ -206,7 +221,7 @@ bool RpcConnection::Write() {
   } while (result < 0 && errno == EINTR);
   if (result < 0 && errno != EAGAIN) {
     const int err = errno == EPIPE ? ECONNRESET : errno;  // the peer closed, in either case
-    RPCLOG(0, "ntrw: Hard error %d, sock %d \n", err, socket_->fd);
+    RPCLOG_RARELY("ntrw: Hard error %d, sock %d", err, socket_->fd);
     CloseConnection(err);
     return true;
   }

@@ -1,5 +1,8 @@
 // Tickets change while connections live: users are shut out, and our own tickets are renewed.
+#include <unistd.h>
+
 #include <cerrno>
+#include <utility>
 #include <vector>
 
 #include "fs/common/security.h"
@@ -8,6 +11,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpclog.h"
+#include "fs/rpc/rpcprogram.h"
 #include "fs/rpc/rpcserver.h"
 
 namespace vexa::fs {
@@ -27,7 +31,7 @@ struct BlacklistWA {
 void CloseBlacklistedConnections(const RpcServer& server) {
   std::vector<RpcConnection*> found;
   server.ForEachConnection([&found](RpcConnection* conn) {
-    const Ticket* const ticket = conn->binding_->ticketObtained_.get();
+    const Ticket* const ticket = conn->rights().ticket.get();
     if (ticket && Security::GetSecurityInstance()->IsTicketBlacklisted(*ticket)) {
       found.push_back(conn);
     }
@@ -166,6 +170,32 @@ void RpcBinding::RefreshTicketOnAllBinding(int serverIndex, DispatchCallback cb,
   };
   GlobalDispatch::ExecuteAt(GlobalDispatch::ServerQid(serverIndex), run, pass, 0, &pass->globalWA);
 }
+
+// ================ What peers may do
+
+PeerRights::PeerRights(const RpcCallInfo& call, std::shared_ptr<const Ticket> shown,
+                       ServerKeyType type)
+    : ticket(std::move(shown)),
+      keyType(type),
+      epoch(call.peerEpoch),
+      allowImpersonation(ticket->usercreds().uid() == getuid() || ticket->canuserimpersonate() ||
+                         type == ClusterKey),
+      impersonationScoped(allowImpersonation && (ticket->impersonateduids_size() > 0 ||
+                                                 ticket->impersonatedgids_size() > 0)) {}
+
+const PeerRights& RpcConnection::rights() const {
+  return rights_.ticket ? rights_ : binding_->rights_;
+}
+
+void RpcBinding::RenewRights(const PeerRights& renewed) {
+  for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
+    PeerRights& rights = conn(i)->rights_;
+    if (rights.ticket && rights.epoch == renewed.epoch) rights = renewed;
+  }
+  rights_ = renewed;
+}
+
+// ================ Our tickets
 
 void RpcBinding::RenewTicket() {
   const char* const cluster = clusterName();

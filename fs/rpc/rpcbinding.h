@@ -45,6 +45,7 @@ class RpcServer;
 class Ticket;
 class TicketAndKey;
 enum ServerKeyType : int;
+struct RpcCallInfo;
 struct RpcSocket;
 
 constexpr int kServersPerInstance = 4;
@@ -61,6 +62,18 @@ enum class ConnectState : uint8_t {
   Authenticating = 6,
   Local = 7,  // a program of this process: nothing goes over a socket
   Program = 8,
+};
+
+// What a peer may do here, by a ticket that it has shown.
+struct PeerRights {
+  PeerRights() = default;
+  PeerRights(const RpcCallInfo& call, std::shared_ptr<const Ticket> shown, ServerKeyType type);
+
+  std::shared_ptr<const Ticket> ticket;  // null: it has shown none
+  ServerKeyType keyType{};
+  uint32_t epoch = 0;  // the peer's, the same on all of its connections
+  bool allowImpersonation = false;
+  bool impersonationScoped = false;
 };
 
 // One address of a binding, and the TCP connection to it while there is one. Part of its binding;
@@ -95,6 +108,12 @@ class RpcConnection {
   // Called for each frame that arrives: after 17 frames, the peer's capabilities are final.
   void updateCounters(uint32_t capabilities, bool isRequest);
 
+  // ---- rpcbinding-ticket.cc
+
+  // For calls that come on it. Where we have connected to the peer, it needn't have shown a ticket;
+  // then it has the rights that it has proved elsewhere.
+  const PeerRights& rights() const;
+
   RpcBinding* binding_ = nullptr;
 
   // The address. A slot gets another one only while its binding is locked (wkBindingMtx), and then
@@ -119,6 +138,8 @@ class RpcConnection {
   uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
   bool peerHasKey_ = false;        // the peer has used the session key here
+  bool openedByPeer_ = false;
+  PeerRights rights_;              // by the ticket that the peer has shown here
   bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
   bool handshake_ = false;                     // peerCapabilities_ won't change any more
@@ -134,7 +155,9 @@ class RpcConnection {
   struct Batch;
 
   bool InitiateCall(RpcWorkArea* wa);
+  bool CanSeal(const RpcWorkArea& wa);
   bool MayTakeSealed(const RpcWorkArea& wa);
+  bool MayBeStrangers() const { return openedByPeer_ && !peerHasKey_; }
   RpcWorkArea* TakeFrame();
   void Gather(Batch* batch);
   void FrameWritten(RpcWorkArea* wa);
@@ -264,7 +287,7 @@ class RpcBinding {
   bool isConnected() const {
     return connectState_.load(std::memory_order_relaxed) == ConnectState::Connected;
   }
-  const char* clusterName() const { return clusterName_.load(std::memory_order_relaxed); }
+  const char* clusterName() const { return clusterName_.load(std::memory_order_acquire); }
 
   // The address with which it was made, and the port: "10.0.0.1:7222", or "INVALID IP:PORT".
   void GetPeerSockAddr(char* buf, size_t len) const;
@@ -304,6 +327,11 @@ class RpcBinding {
   // Any thread. Only the first call has an effect.
   void SetRdmaPort(uint16_t port);
   void RefreshRdmaConnections();
+
+  // ---- rpcbinding-ticket.cc
+
+  // The peer has a new ticket for all of its connections.
+  void RenewRights(const PeerRights& renewed);
 
   // ---- rpcbinding-send.cc
 
@@ -449,16 +477,13 @@ class RpcBinding {
   ListLink<RpcBinding> sendLink_;  // in the list of bindings with something to send
   ListLink<RpcBinding> freeLink_;  // in the list of unusable or free bindings
 
-  // Identity and keys. First the ticket that we present, then the one that a caller presented.
+  // Identity and keys. First the ticket that we present.
   std::shared_ptr<TicketAndKey> ticketAndKeyToUse_;
   // The one of our last authentication, whose answer may be on its way.
   std::shared_ptr<TicketAndKey> sentTicket_;
-  std::unique_ptr<Ticket> ticketObtained_;
-  ServerKeyType obtainedKeyType_{};
+  PeerRights rights_;  // those that the peer has proved last: RpcConnection::rights
   bool isServer_ = false;                        // the peer could open our ticket
-  std::atomic<bool> allowImpersonation_{false};  // the client also sets it, for servers
-  bool impersonationScoped_ = false;
-  bool isTenantUser_ = false;
+  std::atomic<bool> allowImpersonation_{false};  // the host allows it, whatever the peer's ticket
   bool sessionKeyServer_ = false;  // we renew the session key, not the peer
   std::unique_ptr<Key> sessionKey_;
   // An open connection on which the peer got the session key from us.

@@ -142,7 +142,7 @@ class RpcCallContext : public RpcCallInfo {
   uint8_t* MakeRoom(uint32_t len);
 
   const std::unique_ptr<CredentialsMsg> creds;
-  std::unique_ptr<Ticket> ticket;  // the ticket that came with the call
+  std::shared_ptr<const Ticket> ticket;  // the ticket that came with the call
 
   WADebugInfo dbgInfo;  // the last step, for reports
   std::atomic<States> state{HaveRequest};

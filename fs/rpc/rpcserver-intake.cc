@@ -354,16 +354,14 @@ bool FrameReader::IsAnswer() const {
 // False when the connection is closed, or no call is waiting for this reply.
 bool FrameReader::AcceptReplyHeader() {
   RpcBinding* const binding = socket_.conn->binding_;
-  if (hdr_.program_proc() >> 16 == ReservedProgramId) {
-    const uint16_t why = static_cast<uint16_t>(hdr_.program_proc());
-    if (why == RejectAuthFailed || why == RejectAuthRetry) {
-      // The peer would refuse everything that we send on this binding, so all of its calls end. The
-      // next ones use the ticket that the user has by then.
-      binding->RenewTicket();
-      binding->CloseAllConnections(
-          why == RejectAuthRetry && !socket_.server.isBrenn() ? ErrServerBusy : ErrInvalidTicket);
-      return false;
-    }
+  if (IsTicketRefusal()) {
+    const bool isBusy = static_cast<uint16_t>(hdr_.program_proc()) == RejectAuthRetry;
+    // The peer would refuse everything that we send on this binding, so all of its calls end. The
+    // next ones use the ticket that the user has by then.
+    binding->RenewTicket();
+    binding->CloseAllConnections(isBusy && !socket_.server.isBrenn() ? ErrServerBusy
+                                                                     : ErrInvalidTicket);
+    return false;
   }
   if (knowsSessionKey_ && hdr_.has_nextsessionkey()) TakeNextSessionKey(binding);
   if (hdr_.epoch() != binding->epoch_) {
@@ -424,7 +422,6 @@ void FrameReader::DropData() {
 void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   RpcServer& server = socket_.server;
   RpcConnection* const conn = socket_.conn;
-  RpcBinding* const binding = conn->binding_;
   RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
 
   uint8_t* const room = context->MakeRoom(prefix_.msgLen + dataLen);
@@ -451,7 +448,10 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   context->doNotTimeout = hdr_.donottimeout();
   context->isAuthRequest = IsAuthRequest();
   context->knowsSessionKey = knowsSessionKey_;
-  context->keyType = ticket_ ? keyType_ : binding->obtainedKeyType_;
+  if (ticket_ && !context->isAuthRequest) {
+    conn->rights_ = conn->binding_->rights_ = PeerRights(*context, ticket_, keyType_);
+  }
+  context->keyType = ticket_ ? keyType_ : conn->rights().keyType;
   context->ticket = std::move(ticket_);
 
   if (hdr_.hasrdmapayload()) {

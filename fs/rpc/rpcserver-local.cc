@@ -60,13 +60,15 @@ int TakeReplyMessage(const RpcCall& call, const MessageLite& msg) {
 
 void RpcServer::DispatchNewCall(RpcCallContext* context) {
   RpcBinding& binding = *context->conn->binding_;
-  const Ticket* const ticket = binding.secure_ ? binding.ticketObtained_.get() : nullptr;
+  const PeerRights* const rights = binding.secure_ ? &context->conn->rights() : nullptr;
+  const Ticket* const ticket = rights ? rights->ticket.get() : nullptr;
   context->validCreds = ticket && ticket->has_usercreds();
   if (context->validCreds) *context->creds = ticket->usercreds();
   context->isSecure = binding.secure_;
-  context->allowImpersonation = !binding.secure_ || binding.allowImpersonation_;
-  context->impersonationScoped = binding.secure_ && binding.impersonationScoped_;
-  context->isTenantUser = binding.isTenantUser_;
+  context->allowImpersonation =
+      !rights || rights->allowImpersonation || binding.allowImpersonation_;
+  context->impersonationScoped = rights && rights->impersonationScoped;
+  context->isTenantUser = ticket && ticket->istenant();
   context->arrTime_ = clk::MonoMs();
   context->peerIp_ = context->conn->ip_;
   context->peerPort_ = binding.port_;

@@ -74,12 +74,13 @@ bool FrameReader::OpenTicket(const uint8_t* bytes) {
   const int len = static_cast<int>(prefix_.ticketLen);
   IpAddr ip;
   uint16_t port;
-  const bool havePeer = GetPeer(socket_.fd, &ip, &port);
-  ticket_ = std::make_unique<Ticket>();
+  // Once the sender has reset the connection, nobody can tell where the ticket comes from.
+  if (!GetPeer(socket_.fd, &ip, &port)) return false;
+  const auto ticket = std::make_shared<Ticket>();
+  ticket_ = ticket;
   int err = Security::GetTicketKeyType(bytes, len, &keyType_);
   if (!err) {
-    err = Security::GetSecurityInstance()->DecryptTicket(bytes, len, ticket_.get(),
-                                                         havePeer ? &ip : nullptr);
+    err = Security::GetSecurityInstance()->DecryptTicket(bytes, len, ticket.get(), &ip);
   }
   if (err) {
     // A client with an old ticket tries again and again.
@@ -163,7 +164,8 @@ bool FrameReader::CheckSender() {
   }
   RpcBinding* const binding = conn->binding_;
   const char* wrong = nullptr;
-  const bool isRejection = !hdr_.request() && hdr_.program_proc() >> 16 == ReservedProgramId;
+  // Only a peer that can't open our ticket has no key for its answer.
+  const bool mayBeClear = IsTicketRefusal() && conn->sequence_ > 0 && !conn->peerHasKey_;
 
   if (binding->flags_.load(std::memory_order_relaxed) != 0 && hdr_.myid() != 0 &&
       binding->peerId_ != 0 && !binding->anon_.load(std::memory_order_relaxed) &&
@@ -173,13 +175,13 @@ bool FrameReader::CheckSender() {
                   binding->GetPeerSockAddr().c_str(), static_cast<unsigned long long>(hdr_.myid()),
                   PeerText(socket_.fd).c_str());
     Close(ECONNRESET);
-    binding->RemoveIP(conn);
+    // In clear, anybody on the way could say that, and with a ticket, any caller.
+    if (!binding->secure_ || (prefix_.sealed && !ticket_)) binding->RemoveIP(conn);
     return false;
   }
   if (prefix_.sealed && !binding->secure_) {
     wrong = "encrypted message on non-secure binding";
-  } else if (!prefix_.sealed && binding->secure_ && !isRejection) {
-    // A rejection may come from a peer that can't open our ticket.
+  } else if (!prefix_.sealed && binding->secure_ && !mayBeClear) {
     wrong = "an unencrypted message on secure binding";
   } else if (ticket_ && !hdr_.request()) {
     wrong = "a reply with a ticket";
@@ -203,6 +205,12 @@ bool FrameReader::CheckSender() {
 bool FrameReader::IsAuthRequest() const {
   return prefix_.sealed && hdr_.request() &&
          hdr_.program_proc() == (uint32_t{SecureServerProgramId} << 16 | ChallengeResponseProc);
+}
+
+bool FrameReader::IsTicketRefusal() const {
+  const uint16_t why = static_cast<uint16_t>(hdr_.program_proc());
+  return !hdr_.request() && hdr_.program_proc() >> 16 == ReservedProgramId &&
+         (why == RejectAuthFailed || why == RejectAuthRetry);
 }
 
 bool FrameReader::KnowsSessionKey(const RpcBinding& binding) const {

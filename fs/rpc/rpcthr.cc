@@ -292,7 +292,7 @@ int RpcThr::CloseBinding(RpcBinding* binding) {
 std::string RpcThr::TicketOf(RpcBinding* binding) {
   std::string ticket;
   RunAndWait(binding, [&](DispatchCallback cb, void* arg, RpcWorkArea*) {
-    if (binding->ticketObtained_) ticket = binding->ticketObtained_->SerializeAsString();
+    if (binding->rights_.ticket) ticket = binding->rights_.ticket->SerializeAsString();
     cb(arg, 0);
   });
   return ticket;

@@ -7,6 +7,8 @@
 #include <climits>
 #include <cstring>
 
+#include "fs/rpc/rpcheader.h"
+
 namespace vexa::fs {
 
 int RpcCall::TakeReply(const uint8_t* bytes, size_t len) const {
@@ -141,6 +143,13 @@ int RpcWorkArea::PrepareData(uint64_t len, bool hasRdmaPayload) {
   in = {.iov = iov, .iovlen = iovlen};
   dataRecd = len;
   return 0;
+}
+
+bool RpcWorkArea::StaysOnConnection() const {
+  if (!isReply) return isAuthRequest;
+  return call.program == ReservedProgramId
+             ? call.procedure == RejectAuthFailed || call.procedure == RejectAuthRetry
+             : call.program == SecureServerProgramId && call.procedure == ChallengeResponseProc;
 }
 
 }  // namespace vexa::fs

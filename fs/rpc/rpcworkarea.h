@@ -175,6 +175,8 @@ class RpcWorkArea {
   // Called when the reply has arrived: finds the buffers for its data (in). Any result other than 0
   // ends the call.
   int PrepareData(uint64_t len, bool hasRdmaPayload);
+  // Whether it is a part of authentication, which concerns only those at both ends of a connection.
+  bool StaysOnConnection() const;
 
   uint64_t dataRecd = 0;  // bytes of data that came with the reply; valid in the completion
 

@@ -1,8 +1,6 @@
 // The program with which callers authenticate themselves. A caller sends a ticket and a number; the
 // answer has the session key, and is sealed with the user key, which only the caller and the
 // servers can know. Later the caller may send a newer ticket.
-#include <unistd.h>
-
 #include <cerrno>
 
 #include "fs/common/security.h"
@@ -71,25 +69,15 @@ class SecureServer : public RpcProgram {
 // The binding is found by addresses that any caller can claim, and sealed tickets are sent in
 // clear. So a binding stays with the user who authenticated on it first.
 bool BelongsToAnother(const RpcBinding& binding, const Ticket& ticket) {
-  return binding.ticketObtained_ &&
-         binding.ticketObtained_->usercreds().uid() != ticket.usercreds().uid();
+  const Ticket* const first = binding.rights_.ticket.get();
+  return first && first->usercreds().uid() != ticket.usercreds().uid();
 }
 
-int AcceptTicket(RpcBinding* binding, const Ticket& ticket, ServerKeyType keyType) {
-  if (Security::GetSecurityInstance()->IsTicketBlacklisted(ticket)) {
-    RPCLOG_RARELY("SecureServer: Ticket from %s for %u has been blacklisted",
-                  binding->GetPeerSockAddr().c_str(), ticket.usercreds().uid());
-    return EINVAL;
-  }
-  binding->ticketObtained_ = std::make_unique<Ticket>(ticket);
-  binding->obtainedKeyType_ = keyType;
-  const bool may =
-      ticket.usercreds().uid() == getuid() || ticket.canuserimpersonate() || keyType == ClusterKey;
-  binding->allowImpersonation_ = may;
-  binding->impersonationScoped_ =
-      may && (ticket.impersonateduids_size() > 0 || ticket.impersonatedgids_size() > 0);
-  if (ticket.istenant()) binding->isTenantUser_ = true;
-  return 0;
+bool IsBlacklisted(const RpcBinding& binding, const Ticket& ticket) {
+  if (!Security::GetSecurityInstance()->IsTicketBlacklisted(ticket)) return false;
+  RPCLOG_RARELY("SecureServer: Ticket from %s for %u has been blacklisted",
+                binding.GetPeerSockAddr().c_str(), ticket.usercreds().uid());
+  return true;
 }
 
 void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* context, uint32_t msgLen,
@@ -104,13 +92,19 @@ void SecureServer::RespondToChallenge(RpcBinding* binding, RpcCallContext* conte
     wrong = "Missing ticket in authentication request";
   } else if (BelongsToAnother(*binding, *context->ticket)) {
     wrong = "Authentication as another user than before";
-  } else if (AcceptTicket(binding, *context->ticket, context->keyType) != 0) {
+  } else if (IsBlacklisted(*binding, *context->ticket)) {
     wrong = "Ticket refused";
   }
   if (wrong) {
     RPCLOG_RARELY("SecureServer: %s from %s", wrong, binding->GetPeerSockAddr().c_str());
     binding->RejectCall(context, RejectAuthFailed, false);
     return;
+  }
+
+  context->conn->rights_ = PeerRights(*context, context->ticket, context->keyType);
+  if (!binding->rights_.ticket) {
+    binding->rights_ = context->conn->rights_;
+    binding->allowImpersonation_ = false;  // that was for the peer before
   }
 
   binding->sessionKeyServer_ =
@@ -135,32 +129,34 @@ void SecureServer::RefreshTicket(RpcBinding* binding, RpcCallContext* context, u
   auto answer = std::make_unique<Answer<RefreshTicketResp>>();
   answer->binding = binding;
   RefreshTicketReq request;
-  Ticket ticket;
+  const auto ticket = std::make_shared<Ticket>();
   ServerKeyType keyType = ServerKey;
   // As in authentication, the socket's address counts: callers can claim any other. Only calls from
   // this process have no socket.
   const RpcSocket* const socket = context->conn->socket_;
   IpAddr ip;
   uint16_t port;
-  if (socket) GetPeer(socket->fd, &ip, &port);
+  const bool hasAddress = !socket || GetPeer(socket->fd, &ip, &port);
   int err = EINVAL;
   if (!request.ParseFromArray(msg, static_cast<int>(msgLen))) {
     RPCLOG(1, "SecureServer: Unable to parse refreshTicket request\n");
   } else if (!request.has_encryptedticket()) {
     RPCLOG(1, "SecureServer: missing ticket in refreshTicket request\n");
   } else if (const std::string& sealed = request.encryptedticket();
+             !hasAddress ||
              Security::GetTicketKeyType(reinterpret_cast<const uint8_t*>(sealed.data()),
                                         static_cast<int>(sealed.size()), &keyType) != 0 ||
              Security::GetSecurityInstance()->DecryptTicket(
                  reinterpret_cast<const uint8_t*>(sealed.data()), static_cast<int>(sealed.size()),
-                 &ticket, socket ? &ip : nullptr) != 0) {
+                 ticket.get(), socket ? &ip : nullptr) != 0) {
     RPCLOG(1, "SecureServer: unable to decrypt ticket\n");
-  } else if (BelongsToAnother(*binding, ticket)) {
+  } else if (BelongsToAnother(*binding, *ticket)) {
     RPCLOG_RARELY("SecureServer: Refresh of another user's ticket from %s",
                   binding->GetPeerSockAddr().c_str());
     answer->closeBinding = true;
-  } else {
-    err = AcceptTicket(binding, ticket, keyType);
+  } else if (!IsBlacklisted(*binding, *ticket)) {
+    binding->RenewRights(PeerRights(*context, ticket, keyType));
+    err = 0;
   }
   if (!err) {
     RPCLOG(1, "Secureserver: Updated ticket for %s\n", binding->GetPeerSockAddr().c_str());

@@ -256,8 +256,9 @@ TEST_F(FrameTest, AnnouncesTheNextSessionKeyWhenDue) {
 
   // There is no new key once the ticket has expired.
   binding_.renewalEra_ = 0;
-  binding_.ticketObtained_ = std::make_unique<Ticket>();
-  binding_.ticketObtained_->set_expirytime(1);
+  const auto expired = std::make_shared<Ticket>();
+  expired->set_expirytime(1);
+  binding_.rights_.ticket = expired;
   EXPECT_EQ(ETIME, binding_.FormatMsg(&wa_, info_));
 }
 

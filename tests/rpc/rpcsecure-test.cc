@@ -9,8 +9,10 @@
 #include <cerrno>
 #include <fstream>
 #include <functional>
+#include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/servers/server_address.h"
@@ -35,10 +37,11 @@ constexpr int kClient = 0, kServer = 1, kOther = 2;
 class WhoAmI : public RpcProgram {
  public:
   WhoAmI() : RpcProgram(1400) {}
-  void RequestArrived(RpcBinding*, RpcCallContext* context, uint16_t, uint32_t,
+  void RequestArrived(RpcBinding* binding, RpcCallContext* context, uint16_t, uint32_t,
                       const void*) override {
     EXPECT_TRUE(context->isSecure);
     ++calls;
+    caller = binding;
     CredentialsMsg reply;
     if (context->validCreds) {
       reply = *context->creds;
@@ -50,6 +53,7 @@ class WhoAmI : public RpcProgram {
     RpcThr::SendReply(context, {.msg = &reply, .iov = &iov, .iovlen = 1});
   }
   static inline std::atomic<int> calls{0};
+  static inline std::atomic<RpcBinding*> caller{nullptr};
 };
 
 // Passes on what a client and a server send, from an address of its own, and records the client.
@@ -124,21 +128,55 @@ class Wiretap {
   std::thread thread_;
 };
 
-std::string ClearFrame(const RpcHeader& header) {
-  const std::string text = header.SerializeAsString();
-  FramePrefix prefix;
-  prefix.hdrLen = static_cast<uint32_t>(text.size());
-  prefix.hdrXor = ComputeXor(text.data(), text.size());
-  prefix.totalLen = FramePrefix::kSecureSize - 4 + prefix.hdrLen;
+std::string Frame(FramePrefix prefix, const std::string& ticket, const std::string& header,
+                  const std::string& body) {
+  prefix.ticketLen = static_cast<uint32_t>(ticket.size());
+  prefix.hdrLen = static_cast<uint32_t>(header.size());
+  prefix.msgLen = static_cast<uint32_t>(body.size());
+  const std::string rest = ticket + header + body;
+  prefix.totalLen = static_cast<uint32_t>(FramePrefix::kSecureSize - 4 + rest.size());
   uint8_t bytes[FramePrefix::kSecureSize];
   prefix.Write(bytes, true);
-  return std::string(bytes, bytes + sizeof(bytes)) + text;
+  return std::string(bytes, bytes + sizeof(bytes)) + rest;
 }
 
-TicketAndKey TicketOf(uint32_t uid, bool isExternal = false, std::vector<IpAddr> ips = {}) {
+std::string ClearFrame(const RpcHeader& header) {
+  const std::string text = header.SerializeAsString();
+  return Frame({.hdrXor = ComputeXor(text.data(), text.size())}, "", text, "");
+}
+
+// A frame with a ticket that nobody can open.
+std::string BadTicket() {
+  return Frame({.sealed = true}, std::string(64, 'x'), std::string(32, 'x'), "");
+}
+
+std::string Seal(const Key& key, const std::string& text) {
+  std::string sealed(text.size() + Security::kOverhead, '\0');
+  int len = 0;
+  EXPECT_EQ(
+      0, Security::Encrypt(&key, reinterpret_cast<const uint8_t*>(text.data()),
+                           static_cast<int>(text.size()), reinterpret_cast<uint8_t*>(sealed.data()),
+                           static_cast<int>(sealed.size()), &len));
+  return sealed;
+}
+
+RpcHeader HeaderOf(uint32_t program, uint32_t procedure, bool isRequest, uint64_t sequence = 1) {
+  RpcHeader header;
+  header.set_version(1);
+  header.set_epoch(1);
+  header.set_program_proc(program << 16 | procedure);
+  header.set_sequence(sequence);
+  header.set_callid(1);
+  header.set_request(isRequest);
+  return header;
+}
+
+TicketAndKey TicketOf(uint32_t uid, bool isExternal = false, std::vector<IpAddr> ips = {},
+                      std::vector<uint32_t> gids = {}) {
   Security::TicketRequest request;
   request.uid = uid;
-  request.gids = {uid};
+  request.gids = std::move(gids);
+  request.gids.push_back(uid);
   request.params.isExternal = isExternal;
   request.params.ips = std::move(ips);
   request.expiryTime = static_cast<uint64_t>(clk::WallSec()) + 86400;
@@ -436,28 +474,32 @@ TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
 TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
   UseTicketOf(4711);
   const IpAddr ip(INADDR_LOOPBACK);
-  enum Forged { kSameCallAgain, kClearCall, kClearAnswer };
-  for (const Forged forged : {kSameCallAgain, kClearCall, kClearAnswer}) {
+  enum Forged { kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure };
+  for (const Forged forged : {kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure}) {
     SCOPED_TRACE(forged);
     Wiretap tap(ip, Port(kOther));
     RpcBinding* const binding = BindingTo(tap.port(), {ip});
+    binding->flags_ = kRpcInternal;
+    binding->peerId_ = RpcServer::Get(0, kOther)->hostId();
     uint32_t uid = 0;
     ASSERT_EQ(0, Call(binding, &uid));
-    // What the next call and its answer say.
-    RpcHeader header;
-    header.set_version(1);
+    // What the next call and its answer say, and that another server has this address.
+    RpcHeader header = forged == kNoSuchProcedure
+                           ? HeaderOf(ReservedProgramId, RejectUnknown, false)
+                           : HeaderOf(1400, 1, forged == kClearCall);
     header.set_epoch(binding->epoch_);
-    header.set_program_proc(1400 << 16 | 1);
     header.set_sequence(binding->conn(0)->sequence_ + 1);
     header.set_callid(binding->nextCallId_ + 1);
     header.set_connid(binding->conn(0)->myConnId_);
-    header.set_request(forged == kClearCall);
+    if (forged == kClearAnswer) header.set_myid(4711);
     const Wiretap::Attack attack = [&](std::string* frame, bool* isAnswer) {
       *frame = forged == kSameCallAgain ? *frame + *frame : ClearFrame(header);
-      *isAnswer = forged == kClearAnswer;
+      *isAnswer = forged >= kClearAnswer;
     };
     tap.AttackNext(&attack);
-    EXPECT_NE(0, Call(binding, &uid));
+    const int err = Call(binding, &uid);
+    EXPECT_TRUE(err == EFAULT || err == ECONNRESET) << err;
+    EXPECT_EQ(1, binding->numIps_) << "the address was forgotten";
     RpcThr::CloseBinding(binding);
     tap.Recorded();
   }
@@ -493,37 +535,146 @@ TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   RpcThr::CloseBinding(lasting);
 }
 
-// The strangers claim the user's address, port and process, and send the user's ticket, which isn't
-// secret.
-TEST_F(RpcSecureTest, StrangersDoNotEndOthersConnections) {
-  IpAddr ips[RpcBinding::MaxIps];
-  const int count = RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps);
-  if (count == 0) GTEST_SKIP() << "needs an outside address";
-  uint32_t uid = 0;
-  RpcBinding* const user = Between(kClient, kOther, Port(kClient), 1);
-  Become(4711, user);
-
-  Wiretap tap(ips[0], Port(kOther));
-  RpcBinding* const former = BindingTo(tap.port(), {ips[0]});
-  ASSERT_EQ(0, Call(former, &uid));
-  RpcThr::CloseBinding(former);
-  const std::string recorded = tap.Recorded();
-  size_t length = 0;
-  for (int i = 0; i < 4; ++i) length = length << 8 | static_cast<uint8_t>(recorded[i]);
-
-  ASSERT_EQ(0, Call(user, &uid));
-  const uint32_t epoch = user->epoch_;
-  std::vector<int> strangers;
-  for (int i = 0; i < 20; ++i) {
-    strangers.push_back(tap.ConnectToServer());
-    ASSERT_LT(0, send(strangers.back(), recorded.data(), 4 + length, MSG_NOSIGNAL));
-    char byte;
-    ASSERT_EQ(1, recv(strangers.back(), &byte, 1, 0)) << "he was taken for somebody else";
-    EXPECT_EQ(0, Call(user, &uid));
+// Strangers have copied the first frame of one of a user's connections. So they claim his address,
+// port and process, and send his ticket, but have none of his keys.
+class RpcReplayTest : public RpcSecureTest {
+ protected:
+  void SetUp() override {
+    IpAddr ip;
+    if (RpcThr::GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an outside address";
+    user_ = Between(kClient, kOther, Port(kClient), 1);
+    Become(4711, user_);
+    tap_ = std::make_unique<Wiretap>(ip, Port(kOther));
+    RpcBinding* const former = BindingTo(tap_->port(), {ip});
+    uint32_t uid = 0;
+    ASSERT_EQ(0, Call(former, &uid));
+    formerId_ = former->conn(0)->myConnId_;
+    RpcThr::CloseBinding(former);
+    first_ = tap_->Recorded();
+    size_t length = 0;
+    for (int i = 0; i < 4; ++i) length = length << 8 | static_cast<uint8_t>(first_[i]);
+    first_.resize(4 + length);
+    ASSERT_EQ(0, Call(user_, &uid));
   }
-  EXPECT_EQ(epoch, user->epoch_);
-  for (const int stranger : strangers) close(stranger);
-  RpcThr::CloseBinding(user);
+  void TearDown() override {
+    for (const int stranger : strangers_) close(stranger);
+    if (user_) RpcThr::CloseBinding(user_);
+  }
+  // Joins the user's connections.
+  int Join() {
+    strangers_.push_back(tap_->ConnectToServer());
+    Send(strangers_.back(), first_);
+    char bytes[4096];
+    EXPECT_LT(0, recv(strangers_.back(), bytes, sizeof(bytes), 0)) << "taken for somebody else";
+    return strangers_.back();
+  }
+  static void Send(int sock, const std::string& bytes) {
+    EXPECT_EQ(static_cast<ssize_t>(bytes.size()),
+              send(sock, bytes.data(), bytes.size(), MSG_NOSIGNAL));
+  }
+  // The connection is reset before the server looks at the frames.
+  static void SendAndReset(int sock, const std::string& frames) {
+    std::atomic<int> step{0};
+    GlobalDispatchWA wa;
+    const auto wait = [](void* arg, int) {
+      auto& step = *static_cast<std::atomic<int>*>(arg);
+      step = 1;
+      while (step == 1) std::this_thread::yield();
+      step = 3;
+    };
+    GlobalDispatch::ExecuteAt(GlobalDispatch::ServerQid(kOther), wait, &step, 0, &wa);
+    while (step != 1) std::this_thread::yield();
+    Send(sock, frames);
+    const linger now = {.l_onoff = 1, .l_linger = 0};
+    setsockopt(sock, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
+    close(sock);
+    step = 2;
+    while (step != 3) std::this_thread::yield();
+  }
+  int Groups(RpcBinding* binding) {
+    CredentialsMsg request, reply;
+    EXPECT_EQ(0, RpcThr::SendRequest(binding, {.program = 1400,
+                                               .procedure = 1,
+                                               .request = {.msg = &request},
+                                               .reply = &reply,
+                                               .timeoutMs = 10000}));
+    return reply.gids_size();
+  }
+
+  RpcBinding* user_ = nullptr;
+  std::unique_ptr<Wiretap> tap_;
+  std::string first_;
+  uint32_t formerId_ = 0;
+  std::vector<int> strangers_;
+};
+
+TEST_F(RpcReplayTest, StrangersDoNotEndOthersConnections) {
+  const std::string refusal = ClearFrame(HeaderOf(ReservedProgramId, RejectAuthFailed, false));
+  const uint32_t epoch = user_->epoch_;
+  uint32_t uid = 0;
+  for (int i = 0; i < 20; ++i) {
+    const int stranger = Join();
+    if (i % 3 == 1) Send(stranger, refusal);
+    if (i % 3 == 2) {
+      strangers_.pop_back();
+      SendAndReset(stranger, BadTicket());
+    }
+    EXPECT_EQ(0, Call(user_, &uid));
+  }
+  EXPECT_EQ(epoch, user_->epoch_);
+}
+
+TEST_F(RpcReplayTest, ServersCallTheUserAndNoStranger) {
+  RpcBinding* const caller = WhoAmI::caller;
+  for (int i = 0; i < 10; ++i) Join();
+  for (int i = 0; i < 20 && !HasFailure(); ++i) Groups(caller);
+}
+
+// They know a ticket of the user with its key, but it holds at another host only.
+TEST_F(RpcReplayTest, TicketsOfOtherHostsGiveNoSession) {
+  const TicketAndKey other = TicketOf(4711, false, {IpAddr(0x0a090909)});
+  AuthenticationReq request;
+  request.set_challenge(1);
+  std::string frames;
+  for (uint64_t i = 0; i < 20; ++i) {
+    RpcHeader header = HeaderOf(SecureServerProgramId, ChallengeResponseProc, true, 1000 + i);
+    header.set_connid(formerId_);
+    frames += Frame({.sealed = true}, other.encryptedticket(),
+                    Seal(other.userkey(), header.SerializeAsString()),
+                    Seal(other.userkey(), request.SerializeAsString()));
+  }
+  const int spy = Join(), stranger = Join();
+  strangers_.pop_back();
+  SendAndReset(stranger, frames);
+  EXPECT_EQ(1, Groups(user_));
+  char byte;
+  EXPECT_EQ(-1, recv(spy, &byte, 1, MSG_DONTWAIT)) << "he got an answer";
+}
+
+TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
+  Become(TicketOf(4711, false, {}, {100}), user_);
+  EXPECT_EQ(2, Groups(user_));
+  Join();
+  EXPECT_EQ(2, Groups(user_));
+
+  // The user has another ticket, which is good for less.
+  Use(TicketOf(4711));
+  Wiretap tap(user_->conn(0)->ip_, Port(kOther));
+  RpcBinding* const weak = BindingTo(tap.port(), {user_->conn(0)->ip_});
+  EXPECT_EQ(1, Groups(weak));
+  EXPECT_EQ(2, Groups(user_));
+  RefreshTicketReq request;
+  RefreshTicketResp reply;
+  request.set_encryptedticket(TicketOf(4711, false, {}, {100, 101}).encryptedticket());
+  EXPECT_EQ(0, RpcThr::SendRequest(user_, {.program = SecureServerProgramId,
+                                           .procedure = RefreshTicketProc,
+                                           .request = {.msg = &request},
+                                           .reply = &reply}));
+  EXPECT_EQ(0, reply.status());
+  EXPECT_EQ(3, Groups(user_));
+  EXPECT_EQ(1, Groups(weak));
+  RpcThr::CloseBinding(weak);
+  tap.Recorded();
 }
 
 TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {

@@ -652,6 +652,11 @@ TEST_F(RpcStrangers, OtherHostsNeitherReadNorSetTheTrace) {
   EXPECT_EQ(before, GTrace::GetModuleLevel(0));
   EXPECT_EQ(0, inside.Ask(GTraceProgramId, GTraceProc, request, &response));
   EXPECT_TRUE(response.has_tracedata());
+
+  // In a secure cluster, callers have to show a ticket for that.
+  RpcServer::partOfSecureCluster = true;
+  EXPECT_EQ(EPERM, inside.Ask(GTraceProgramId, GTraceProc, request, &response));
+  RpcServer::partOfSecureCluster = false;
 }
 
 TEST_F(RpcStrangers, BadFramesDoNotFillTheLog) {
