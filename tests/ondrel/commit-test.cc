@@ -13,9 +13,12 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
+#include "fs/client/ondrel/cc/offsets.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
@@ -133,6 +136,72 @@ TEST_F(CommitTest, PositionsSurvive) {
   EXPECT_EQ(Committed(0, &metadata), 4);
   EXPECT_EQ(metadata, "four");
   EXPECT_EQ(Position(2), 10);
+}
+
+// Whoever may write to a stream can write rows that no producer would. They hide nothing from its
+// consumers, nor from those that go on at what they have committed.
+TEST_F(CommitTest, RowsThatLie) {
+  CommitAtTheEnd();
+  Arena arena(ArenaDbg::TagOndrel);
+  const auto put = [&](int64_t gap, int numMessages, int64_t age, bool hasRoom) {
+    Document* const message = Document::Alloc(&arena, false, false);
+    message->set("v", "lie", 3);
+    message->set("e", gap);
+    message->set("d", age);
+    std::vector<DocValue*> messages(static_cast<size_t>(numMessages), message->AsDocValue());
+    Document* const row = Document::Alloc(&arena, true, false);
+    if (numMessages) row->setArray("m", messages.data(), numMessages);
+    row->set("c", int8_t{1});
+    row->set("t", static_cast<int8_t>(CreateTime));
+    JsonRecord record(OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1, hasRoom), &arena, row);
+    JsonRecord* const records[] = {&record};
+    const auto cb = [](void*, const int* errs, const int*, int) { EXPECT_EQ(errs[0], 0); };
+    const OndrelStreamRef stream = Stream();
+    ASSERT_EQ(jsonPut(&arena, stream->inode_.get(), records, cb, nullptr), 0);
+    ASSERT_EQ(Table::Of(*stream->inode_).puts().FlushPutBuffers(), 0);
+  };
+  // The next lie, or an error as ""; or else the next message that is none.
+  const auto next = [&](bool wantsLie) -> std::string {
+    for (;;) {
+      OneMessageListenerResultSet results(config_);
+      EXPECT_EQ(consumer_->Poll(&results, 20'000), 0);
+      const auto feeds = results.Reported();
+      if (feeds.empty()) return "nothing";
+      const int err = feeds.front()->error();
+      EXPECT_TRUE(err == 0 || err == EINVAL) << err;
+      const std::string value(err ? "" : feeds.front()->GetMsgValue(0).view());
+      if ((err || value == "lie") == wantsLie) return value;
+    }
+  };
+  Assign();
+  int sent = 0;
+  const auto expectNew = [&] {
+    const int first = sent;
+    for (int i = 0; i < 3; ++i) SendValue("t", 0, std::to_string(sent++));
+    for (int i = first; i < sent; ++i) ASSERT_EQ(next(false), std::to_string(i));
+  };
+  constexpr int64_t kFar = int64_t{1} << 62;
+  const struct {
+    int64_t gap;
+    int numMessages;
+    int64_t age;
+  } lies[] = {{0, 0, 0}, {0, 1, INT64_MIN}, {kFar, 1, 0}, {63, 1, 0}, {0, 60, 0}, {0, 100, 0}};
+  for (const auto& [gap, numMessages, age] : lies) {
+    for (const bool hasRoom : {false, true}) {
+      SCOPED_TRACE(testing::Message() << gap << ' ' << numMessages << ' ' << age << ' ' << hasRoom);
+      put(gap, numMessages, age, hasRoom);
+      ASSERT_NE(next(true), "nothing");
+      expectNew();
+      put(gap, numMessages, age, hasRoom);
+      ASSERT_NE(next(true), "nothing");
+      Reopen();
+      expectNew();
+    }
+  }
+  // Nor do they hide messages from those who look for a time.
+  std::vector<FeedOffset> wanted = {{.feed = &feeds_[0], .time = clk::WallMs() - 60'000}};
+  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 5000, &wanted), 0);
+  EXPECT_EQ(wanted[0].outOffset, 1);
 }
 
 // Other clients can commit -1.

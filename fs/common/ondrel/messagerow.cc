@@ -1,5 +1,6 @@
 #include "fs/common/ondrel/messagerow.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/common/arena.h"
@@ -141,8 +142,18 @@ bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
   return true;
 }
 
-bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, const Document& message,
-                 StreamMessage* out) {
+// How many offsets the server gave to the row. The row's key comes from the server, its value from
+// the writer, who may claim the offsets of others.
+int64_t NumOffsets(const MessageRow& row, const Document& doc) {
+  int64_t count = row.numMsgsInKey;
+  if (count <= 0 && (!ReadDelta(doc, OndrelNames().fmsgscount(), &count) || count <= 0)) {
+    count = MessageRowWriter::kMaxMessages;
+  }
+  return std::min<int64_t>(count, MessageRowWriter::kMaxMessages);
+}
+
+bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, int64_t numOffsets,
+                 const Document& message, StreamMessage* out) {
   int64_t age, gap;
   if (!ReadBytes(message, OndrelNames().fmsgskey(), false, &out->key) ||
       !ReadBytes(message, OndrelNames().fmsgsvalue(), true, &out->value) ||
@@ -152,10 +163,16 @@ bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, const Docum
   }
   // With the server's time, all messages have the same time.
   if (row.timestampType == LogAppendTime) age = 0;
+  const int64_t place = std::min(index + std::clamp<int64_t>(gap, 0, numOffsets), numOffsets - 1);
   return !__builtin_sub_overflow(row.timestamp, age, &out->timestamp) &&
-         !__builtin_add_overflow(row.seq, index, &out->offset) &&
-         !__builtin_add_overflow(out->offset, gap, &out->offset) &&
-         ReadHeaders(arena, message, out);
+         !__builtin_add_overflow(row.seq, place, &out->offset) && ReadHeaders(arena, message, out);
+}
+
+// Ends the parsing of a row that has more elements than any writer's, with all their headers. They
+// would take hundreds of times its size.
+int CountElement(void* numElements, DocKeyValue*, int) {
+  constexpr uint32_t kMost = 1 << 17;
+  return ++*static_cast<uint32_t*>(numElements) > kMost ? E2BIG : 0;
 }
 
 }  // namespace
@@ -168,8 +185,11 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
   }
   row->numMsgsInKey = static_cast<int32_t>(OndrelKeyFormat::DecodeMsgCount(key));
   Document* doc = nullptr;
+  uint32_t numElements = 0;
+  const JsonParserCallbacks limit = {&numElements, nullptr, &CountElement, nullptr, nullptr};
+  const JsonParserCallbacks* const callbacks = &limit;
   if (DecodeJsonDocFromBuffer(arena, value.data(), static_cast<uint32_t>(value.size()), true,
-                              nullptr, nullptr, 0, &doc) != 0) {
+                              nullptr, &callbacks, 1, &doc) != 0) {
     return EINVAL;
   }
   row->timestamp = static_cast<int64_t>(doc->Times().GetUpdateTime()->Time());
@@ -184,12 +204,14 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
   if (!list || !list->IsArray()) return EINVAL;
   const Document& messages = *list->GetDocument();
   const size_t count = messages.NumChild();
+  if (count > MessageRowWriter::kMaxMessages) return EINVAL;
+  const int64_t numOffsets = NumOffsets(*row, *doc);
   auto* const read =
       reinterpret_cast<StreamMessage*>(arena->AllocateAligned(count * sizeof(StreamMessage)));
   for (uint32_t i = 0; i < count; ++i) {
     new (&read[i]) StreamMessage;
     const Document* const message = DocumentIn(messages.GetChild(i));
-    if (!message || !ReadMessage(arena, *row, i, *message, &read[i])) return EINVAL;
+    if (!message || !ReadMessage(arena, *row, i, numOffsets, *message, &read[i])) return EINVAL;
   }
   row->messages = {read, count};
   return 0;

@@ -93,7 +93,8 @@ struct MessageRow {
 };
 
 // `value` is that of the row's first column family. The result refers to key, value and arena.
-// EINVAL when the row doesn't hold messages.
+// EINVAL when the row doesn't hold messages, or more than a writer puts into one. Their offsets are
+// always among those that the server gave to the row.
 int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value, MessageRow* row);
 
 }  // namespace vexa::fs

@@ -18,6 +18,7 @@ namespace {
 
 using namespace std::string_literals;
 
+using Offsets = std::vector<int64_t>;
 using Header = std::pair<std::string, std::string>;
 struct Message {
   std::string key, value;
@@ -57,6 +58,28 @@ class MessageRowTest : public testing::Test {
     EXPECT_EQ(doc->RowColSerialize(&out, true), 0u);
     return bytes;
   }
+  // A row whose messages follow each other with these gaps.
+  std::string WriteGaps(const Offsets& gaps, int64_t count = 0) {
+    Document* const doc = Document::Alloc(&arena_, true, false);
+    std::vector<DocValue*> messages;
+    for (const int64_t gap : gaps) {
+      Document* const m = Document::Alloc(&arena_, false, false);
+      m->set("v", "x", 1);
+      if (gap) m->set("e", gap);
+      messages.push_back(m->AsDocValue());
+    }
+    doc->setArray("m", messages.data(), static_cast<int>(messages.size()));
+    if (count) doc->set("c", count);
+    std::string row(doc->GetRowColSerializedSize(false), '\0');
+    ByteWriter out(row.data(), row.size());
+    EXPECT_EQ(doc->RowColSerialize(&out, false), 0u);
+    return row;
+  }
+  static Offsets OffsetsOf(const MessageRow& row) {
+    Offsets offsets;
+    for (const StreamMessage& m : row.messages) offsets.push_back(m.offset);
+    return offsets;
+  }
   int Read(const std::string& key, const std::string& value, MessageRow* row) {
     // Buffers of exactly that length, for the address sanitizer.
     return DecodeMessageRow(&arena_, Copy(key), Copy(value), row);
@@ -72,7 +95,12 @@ class MessageRowTest : public testing::Test {
 
 std::string Text(const BinaryValue& v) { return std::string(v.Ref().view()); }
 
-const std::string kKey = "\3p005tt1:00000001000000000000006430";  // offset 100, 3 messages
+// That of a row at offset 100, which had this many messages at first.
+std::string KeyOf(size_t numMessages) {
+  char count[8];
+  return "\3p005tt1:000000010000000000000064" +
+         std::string(count, OndrelKeyFormat::EncodeMsgCount(numMessages, count));
+}
 
 TEST_F(MessageRowTest, RandomBatchesThereAndBack) {
   std::mt19937 random(7);
@@ -98,11 +126,11 @@ TEST_F(MessageRowTest, RandomBatchesThereAndBack) {
 
     const std::string row = Write(sent, {.timestampType = type, .producer = "me"});
     MessageRow read;
-    ASSERT_EQ(Read(kKey, Store(row, time), &read), 0);
+    ASSERT_EQ(Read(KeyOf(sent.size()), Store(row, time), &read), 0);
     EXPECT_EQ(read.topic.view(), "t1");
     EXPECT_EQ(read.feedId, 5);
     EXPECT_EQ(read.topicUniq, 1);
-    EXPECT_EQ(read.numMsgsInKey, 3);
+    EXPECT_EQ(read.numMsgsInKey, static_cast<int>(sent.size()));
     EXPECT_EQ(read.timestamp, time);
     EXPECT_EQ(read.timestampType, type);
     EXPECT_EQ(read.producer.view(), "me");
@@ -156,28 +184,61 @@ TEST_F(MessageRowTest, FieldsOfIdempotentProducers) {
 
 // The remaining offsets of a row whose messages were deleted one by one.
 TEST_F(MessageRowTest, GapsBetweenMessages) {
-  Document* const doc = Document::Alloc(&arena_, true, false);
-  std::vector<DocValue*> messages;
-  for (const int64_t gap : {0, 0, 3}) {
-    Document* const m = Document::Alloc(&arena_, false, false);
-    m->set("v", "x", 1);
-    if (gap) m->set("e", gap);
-    messages.push_back(m->AsDocValue());
-  }
-  doc->setArray("m", messages.data(), 3);
-  std::string row(doc->GetRowColSerializedSize(false), '\0');
-  ByteWriter out(row.data(), row.size());
-  ASSERT_EQ(doc->RowColSerialize(&out, false), 0u);
+  const std::string row = WriteGaps({0, 0, 3});
   MessageRow read;
-  ASSERT_EQ(Read(kKey, row, &read), 0);
+  ASSERT_EQ(Read(KeyOf(6), row, &read), 0);
   EXPECT_EQ(read.timestampType, LogAppendTime);  // the default when the row has none
-  ASSERT_EQ(read.messages.size(), 3u);
-  EXPECT_EQ(read.messages[1].offset, 101);
-  EXPECT_EQ(read.messages[2].offset, 105);
+  EXPECT_EQ(OffsetsOf(read), (Offsets{100, 101, 105}));
 
   const std::string last = "\3p005tt1:000000017ffffffffffffffe";
   EXPECT_EQ(Read(last, row, &read), EINVAL);  // the largest possible offset
   EXPECT_TRUE(read.messages.empty());
+}
+
+// A writer may claim what he wants. Readers go on behind the last offset, so the offsets of later
+// rows must never be in his.
+TEST_F(MessageRowTest, OffsetsOfOthers) {
+  constexpr int64_t kMost = INT64_MAX, kLeast = INT64_MIN;
+  const std::string noCount = KeyOf(1).substr(0, KeyOf(1).size() - 2);
+  const struct {
+    std::string key;
+    Offsets gaps;
+    int64_t count;  // by the writer's account
+    Offsets offsets;
+  } cases[] = {
+      {KeyOf(1), {1}, 64, {100}},
+      {KeyOf(2), {kMost, kLeast}, 2, {101, 101}},
+      {KeyOf(2), {0, 0, 0}, 3, {100, 101, 101}},
+      {KeyOf(64), {63}, 1, {163}},
+      {KeyOf(100), {99}, 1, {163}},
+      // The server has believed the writer.
+      {noCount, {0, 5}, 2, {100, 101}},
+      {noCount, {0, 5}, 7, {100, 106}},
+      {noCount, {0, kMost}, kMost, {100, 163}},
+      {noCount, {0, 5}, 0, {100, 106}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.key + " " + std::to_string(c.gaps.back()));
+    MessageRow read;
+    EXPECT_EQ(Read(c.key, WriteGaps(c.gaps, c.count), &read), 0);
+    EXPECT_EQ(OffsetsOf(read), c.offsets);
+  }
+}
+
+// These would take hundreds of times their size.
+TEST_F(MessageRowTest, MillionsOfElements) {
+  MessageRow read;
+  EXPECT_EQ(Read(KeyOf(64), WriteGaps(Offsets(64)), &read), 0);
+  EXPECT_EQ(Read(KeyOf(64), WriteGaps(Offsets(65)), &read), EINVAL);
+  const std::string huge = WriteGaps(Offsets(100'000));
+  Arena arena(ArenaDbg::TagOndrel);
+  EXPECT_EQ(DecodeMessageRow(&arena, KeyOf(1), huge, &read), EINVAL);
+  EXPECT_LT(arena.blocksMemSz(), 64u << 20);
+  // A message may have more headers than most programs would ever think of.
+  Message message{"k", "v", 1};
+  for (int i = 0; i < 20'000; ++i) message.headers.push_back({"h", "v"});
+  ASSERT_EQ(Read(KeyOf(1), Write({message}, {.timestampType = CreateTime}), &read), 0);
+  EXPECT_EQ(read.messages[0].headers.size(), message.headers.size());
 }
 
 TEST_F(MessageRowTest, DamagedRows) {
@@ -185,9 +246,9 @@ TEST_F(MessageRowTest, DamagedRows) {
                                       {.timestampType = CreateTime, .producer = "me"}),
                                 1200);
   MessageRow read;
-  ASSERT_EQ(Read(kKey, row, &read), 0);
+  ASSERT_EQ(Read(KeyOf(2), row, &read), 0);
   for (size_t len = 0; len < row.size(); ++len) {
-    EXPECT_EQ(Read(kKey, row.substr(0, len), &read), EINVAL) << len;
+    EXPECT_EQ(Read(KeyOf(2), row.substr(0, len), &read), EINVAL) << len;
   }
   for (const std::string& key : {"\3Tt1"s, "\3p005tt1:000000017fffffffffffffff"s, ""s}) {
     EXPECT_EQ(Read(key, row, &read), EINVAL);
@@ -200,7 +261,7 @@ TEST_F(MessageRowTest, DamagedRows) {
       damaged[random() % damaged.size()] = static_cast<char>(random());
     }
     Arena arena(ArenaDbg::TagOndrel);
-    DecodeMessageRow(&arena, kKey, damaged, &read);
+    DecodeMessageRow(&arena, KeyOf(2), damaged, &read);
   }
 }
 

@@ -79,9 +79,10 @@ int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* w
     Arena rowArena(ArenaDbg::TagOndrel);
     const size_t valueLen = row.families.empty() ? 0 : row.families.front().length();
     MessageRow messages;
-    if (const int err = DecodeMessageRow(&rowArena, {row.data, row.keyLength},
-                                         {row.data + row.keyLength, valueLen}, &messages)) {
-      return err;
+    // A row that holds no messages doesn't hide later ones.
+    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength}, {row.data + row.keyLength, valueLen},
+                         &messages) != 0) {
+      continue;
     }
     if (messages.timestamp < wanted->time) {
       TRACE(Ondrel, ERROR,

@@ -79,7 +79,12 @@ int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
   if (const int err = DecodeMessageRow(arena, key, FirstFamilyOf(*row), messages)) {
     TRACE(Ondrel, ERROR, "Decoder failed with err %d, Feed Stream [%s] Topic: [%s] feedid %d", err,
           sinfo_->streamName_.c_str(), topic_->streamTopicName().c_str(), feedInfo_->topicFeedID());
-    return err;
+    // It never held messages, or has lost them. Polls tell that once, and go on: otherwise, whoever
+    // may write to the stream could keep everybody from reading on.
+    auto* const lost = arena->New<StreamMessage>();
+    *lost = {.offset = messages->seq, .err = err};
+    messages->messages = {lost, 1};
+    return 0;
   }
   return wantsRawChanges_ ? 0 : DecodeChanges(arena, messages);
 }

@@ -60,7 +60,8 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   bool startOffsetValid_;
   int64_t startOff_;
   int64_t lastReadOff_ = kInvalidOffset;  // of the last message that the program got
-  int64_t lastReadOffTS_ = 0;             // ... and the time of its row
+  int64_t lastReadOffTS_ = 0;             // ... and the time of its row,
+  int64_t lastReadRow_ = kInvalidOffset;  // whose own offset is this
   int64_t lastEOFOff_ = -2;               // lastReadOff_ when the partition's end was last reported
   int64_t commitOff_ = kInvalidOffset;
   std::string commitMetadata_;

@@ -83,7 +83,7 @@ void ListenerImpl::AddFeedWithError(TopicFeedRef feed, int err) {
 
 // Adds one mark for each message after which the partition had nothing more.
 void ListenerImpl::AddEndMark(FeedBuffer* feed) {
-  if (!config_.negativeOffsetOnEof_ || feed->lastEOFOff_ >= feed->lastReadOff_) return;
+  if (!config_.negativeOffsetOnEof_ || feed->lastEOFOff_ == feed->lastReadOff_) return;
   feed->lastEOFOff_ = feed->lastReadOff_;
   if (!feed->endMarkLink_.linked()) endMarks_.PushBack(feed);
   listenerFetchDataCv_.NotifyAll();
@@ -188,7 +188,9 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
     }
     const auto& messages = *static_cast<const MessageRow*>(row->decoded);
     for (const StreamMessage& message : messages.messages) {
-      if (message.offset < feed->startOff_ || message.offset <= feed->lastReadOff_) continue;
+      if (message.offset < feed->startOff_) continue;
+      // A later row's messages are new, whatever offsets an earlier one claimed.
+      if (messages.seq <= feed->lastReadRow_ && message.offset <= feed->lastReadOff_) continue;
       if (message.err) {
         if (feedWithErrorList_.size() >= kMostFeedsWithError) return rest;
         AddFeedWithError(feed->feedInfo_, message.err);
@@ -198,6 +200,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
       }
       feed->lastReadOff_ = message.offset;
       feed->lastReadOffTS_ = messages.timestamp;
+      feed->lastReadRow_ = messages.seq;
       if (message.err) return rest;  // has to be reported before the next messages
     }
     feed->scanner_->Advance();
