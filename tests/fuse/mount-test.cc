@@ -95,8 +95,8 @@ class MountTest : public testing::TestWithParam<bool> {
     std::string names;
     std::error_code none;
     const stdfs::path dir = mounted_->path() + "/.vexa_phantom_files_dir";
-    for (const auto& entry : stdfs::directory_iterator(dir, none)) {
-      names += entry.path().filename().string() + " ";
+    for (const auto& entry : stdfs::recursive_directory_iterator(dir, none)) {
+      if (!entry.is_directory()) names += entry.path().filename().string() + " ";
     }
     return names;
   }
@@ -518,14 +518,19 @@ TEST_P(MountTest, ManyWaitForASilentServer) {
   cluster_.Heal();
 }
 
-// What was removed while it was open is gone after its last close, and data that nobody has flushed
-// arrives, even if the mount ends at once.
+// What was removed while it was open is closed to others, who may not have reached its directory,
+// and gone after its last close. Data that nobody has flushed arrives, even if the mount ends at
+// once.
 TEST_P(MountTest, NothingStaysBehind) {
   const int removed = open(Path("removed").c_str(), O_CREAT | O_RDWR, 0644);
   ASSERT_EQ(write(removed, "text", 4), 4);
   ASSERT_EQ(unlink(Path("removed").c_str()), 0);
   std::ofstream(Path("kept")) << "kept text";
   EXPECT_FALSE(HiddenFiles().empty());
+  const std::string readAsAnother = "find " + mounted_->path() +
+                                    "/.vexa_phantom_files_dir -name '.fuse*' -exec setpriv "
+                                    "--reuid=1234 --regid=1234 --clear-groups cat {} +";
+  EXPECT_NE(system(readAsAnother.c_str()), 0);
   close(removed);
   Mount();
   EXPECT_EQ(HiddenFiles(), "");

@@ -113,6 +113,13 @@ class FuseNamesTest : public testing::TestWithParam<bool> {
     EXPECT_EQ(op.Wait(client()), 0) << name;
     return op.inode;
   }
+  // Where removed files of the volume are while they are open.
+  FuseFid HiddenFilesOf(const char* uid) {
+    FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid)), all = {}, own = {};
+    EXPECT_EQ(lookup_ll(fs_, &root, kPhantomFilesDir, &all, nullptr), 0);
+    EXPECT_EQ(lookup_ll(fs_, &all, uid, &own, nullptr), 0);
+    return own;
+  }
   FuseFid MakeDir(const std::string& name, FuseFid parent) {
     FuseFid fid = {};
     FuseFileAttr attr;
@@ -553,7 +560,6 @@ TEST_P(FuseNamesTest, Removal) {
 
 // A new file of the same name has nothing to do with the removed one.
 TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
-  const FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid));
   for (const bool inPhantomDir : {false, true}) {
     g_clientSettings.usePhantomFilesDir = inPhantomDir;
     for (const bool inSteps : {false, true}) {
@@ -586,8 +592,7 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
         FuseFid hiddenIn = dir_;
         std::set<std::string> left = {name};
         if (inPhantomDir) {
-          FuseFid volumeRoot = root;
-          ASSERT_EQ(lookup_ll(fs_, &volumeRoot, kPhantomFilesDir, &hiddenIn, nullptr), 0);
+          hiddenIn = HiddenFilesOf("0");
           left.clear();
         }
         // The thread that sent the last data lets go of the file a moment later.
@@ -631,11 +636,7 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
       EXPECT_EQ(getattr_ll(fs_, &files[i], &attr, nullptr, SERVER), 0) << "it should be kept";
       EXPECT_EQ(closefile_ll(fs_, readers[i], true), 0);
     }
-    FuseFid hiddenIn = dir_;
-    if (inPhantomDir) {
-      FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid));
-      ASSERT_EQ(lookup_ll(fs_, &root, kPhantomFilesDir, &hiddenIn, nullptr), 0);
-    }
+    const FuseFid hiddenIn = inPhantomDir ? HiddenFilesOf("0") : dir_;
     const std::set<std::string> left = {"file"};
     EXPECT_TRUE(test::Eventually(
         [&] { return Names(hiddenIn) == (inPhantomDir ? std::set<std::string>() : left); }));
@@ -696,7 +697,7 @@ TEST_P(FuseNamesTest, RemovalOfAnOpenFileAndItsDirectory) {
   g_clientSettings.usePhantomFilesDir = false;
 }
 
-// Hidden names lie in a directory where users can only remove their own files.
+// Each user has a directory for hidden names. They are removed there as they were made.
 TEST_P(FuseNamesTest, RemovalOfAnothersOpenFile) {
   g_clientSettings.usePhantomFilesDir = true;
   cluster_->Order("user joe 1005 1005");
@@ -708,8 +709,7 @@ TEST_P(FuseNamesTest, RemovalOfAnothersOpenFile) {
   ASSERT_EQ(fusePopulateUserInfo(fs_, 1005, 1005, 0), 0);
   EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
   ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
-  FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid)), phantom = {};
-  ASSERT_EQ(lookup_ll(fs_, &root, kPhantomFilesDir, &phantom, nullptr), 0);
+  const FuseFid phantom = HiddenFilesOf("1005");
   EXPECT_EQ(Names(phantom).size(), 1u);
   EXPECT_EQ(stream->closeFile(true), 0);
   stream.reset();
@@ -995,9 +995,7 @@ TEST_P(FuseNamesTest, AgreesWithAModel) {
     for (const auto& [name, node] : dir->entries) names.insert(name);
     EXPECT_EQ(Names(dir->fid), names);
   }
-  FuseFid root = FuseFidOf(VexClient::VolumeRootFid(dir_.cid)), phantom = {};
-  ASSERT_EQ(lookup_ll(fs_, &root, kPhantomFilesDir, &phantom, nullptr), 0);
-  EXPECT_TRUE(Names(phantom).empty());
+  EXPECT_TRUE(Names(HiddenFilesOf("0")).empty());
   g_clientSettings.usePhantomFilesDir = false;
 }
 

@@ -24,7 +24,9 @@
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/readdir_async.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -452,21 +454,73 @@ TEST_F(AsyncNamesTest, HiddenNamesHaveAnOthersDirectory) {
   g_clientSettings.usePhantomFilesDir = client_->isFuseClient = false;
 }
 
-// A user can't keep others from removing open files by taking the directory's name.
+// Others can make something in the place of a user's directory for hidden files. That neither keeps
+// him from removing open files nor shows them to anybody.
 TEST_F(AsyncNamesTest, HiddenNamesWithoutADirectory) {
   g_clientSettings.usePhantomFilesDir = true;
-  cluster_->Order("volume Taken 1");
-  GetVolumeRootFidAndAttrWA volume;
-  volume.link = {.name = "Taken", .type = VolLinkAttrTypeWritable};
-  ASSERT_EQ(volume.Wait(*client_), 0);
-  MakeFile(volume.fid, kPhantomFilesDir);
-  const InodeRef file = MakeFile(volume.fid, "file");
-  MakeHiddenWA hide;
-  hide.parent = volume.fid;
-  hide.name = "file";
-  hide.child = file->primaryFid();
-  EXPECT_EQ(Run(&hide), 0);
-  EXPECT_EQ(Names(volume.fid), std::set{HiddenName("file", hide.child)});
+  const auto makeDir = [](const Fid& parent, const std::string& name, uint32_t mode) {
+    MkdirOp op(parent, name);
+    op.attr.mode = mode;
+    EXPECT_EQ(op.Wait(*client_), 0);
+    return op.child;
+  };
+  struct Case {
+    const char* what;
+    std::function<void(const Fid& all)> prepare;
+    bool isUsed = false;
+  };
+  const Case cases[] = {
+      {"his own", [&](const Fid& all) { makeDir(all, "0", 0700); }, true},
+      {"another's",
+       [&](const Fid& all) {
+         VexClntFileAttr attr;
+         attr.mask = UserBit;
+         attr.uid = 5;
+         EXPECT_EQ(SetAttr(*client_, makeDir(all, "0", 0700), attr, false, false, nullptr), 0);
+       }},
+      {"open to others", [&](const Fid& all) { makeDir(all, "0", 0711); }},
+      {"with expressions",
+       [&](const Fid& all) {
+         FileACEs aces;
+         FileACE& ace = *aces.add_aces();
+         ace.set_accesstype(AceLookupDir);
+         ace.set_boolexp("p");
+         EXPECT_EQ(SetXAttr(*client_, makeDir(all, "0", 0700), "ace", aces.SerializeAsString()), 0);
+       }},
+      {"a file", [&](const Fid& all) { MakeFile(all, "0"); }},
+      {"a link to nowhere",
+       [&](const Fid& all) {
+         Fid link;
+         EXPECT_EQ(createSymlink(*client_, all, "nowhere", "0", &link), 0);
+       }},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    const std::string name = "taken" + std::to_string(&c - cases);
+    cluster_->Order("volume " + name + " 1");
+    GetVolumeRootFidAndAttrWA volume;
+    volume.link = {.name = name, .type = VolLinkAttrTypeWritable};
+    ASSERT_EQ(volume.Wait(*client_), 0);
+    const Fid all = makeDir(volume.fid, kPhantomFilesDir, 01777);
+    c.prepare(all);
+    const auto staysInPlace = [&] {
+      client_->itab().WaitForUnlinks();
+      const InodeRef file = MakeFile(volume.fid, "file");
+      MakeHiddenWA hide;
+      hide.parent = volume.fid;
+      hide.name = "file";
+      hide.child = file->primaryFid();
+      EXPECT_EQ(Run(&hide), 0);
+      return Names(volume.fid) == std::set{HiddenName("file", hide.child)};
+    };
+    EXPECT_EQ(staysInPlace(), !c.isUsed);
+    if (!c.isUsed) continue;
+    // It is removed a moment later.
+    cluster_->Inject({.procedure = RenameProc, .status = ENOENT});
+    EXPECT_TRUE(staysInPlace());
+    EXPECT_EQ(Rmdir(*client_, all, "0"), 0);
+    EXPECT_TRUE(staysInPlace());
+  }
   g_clientSettings.usePhantomFilesDir = false;
 }
 

@@ -3,6 +3,8 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -158,6 +160,32 @@ TEST_F(SignOnTest, StrangersTicketsAreNotTakenOver) {
   EXPECT_NE(TicketOf("one"), "");
   EXPECT_EQ(TicketOf("elsewhere"), "");
   std::filesystem::remove(ticket_);
+}
+
+// Without a path, the token comes from a place where anybody can put one.
+TEST_F(SignOnTest, StrangersTokensAreNotUsed) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  // This thread gets a /tmp of its own, and reaches what is in the other one from its directory.
+  std::thread user([] {
+    ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+    ASSERT_EQ(chdir(home_.c_str()), 0);
+    ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+    ASSERT_EQ(mount("none", "/tmp", "tmpfs", 0, "mode=1777"), 0);
+    const auto signOn = [](const char* change) {
+      const std::string script = "cd /tmp && rm -f vexaToken && echo first > token && " +
+                                 std::string(change) + " && test -e vexaToken";
+      EXPECT_EQ(system(script.c_str()), 0) << change;
+      return getTicketFromToken(nullptr, nullptr, "ticket", false, "conf/global-vexa-clusters.conf",
+                                "conf/ssl_truststore.pem", nullptr, nullptr);
+    };
+    for (const char* change :
+         {"mv token vexaToken && chown 1 vexaToken", "ln token vexaToken", "ln -s token vexaToken",
+          "mv token vexaToken && chmod 666 vexaToken", "mkfifo vexaToken"}) {
+      EXPECT_EQ(signOn(change), -1) << change;
+    }
+    EXPECT_EQ(signOn("mv token vexaToken"), 0);
+  });
+  user.join();
 }
 
 TEST_F(SignOnTest, UnusableFiles) {

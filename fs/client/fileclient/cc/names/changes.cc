@@ -92,43 +92,55 @@ void HardLinkWA::Found(int err) {
 
 void GetPhantomFilesDirFidWA::Run(int) {
   if (!g_clientSettings.usePhantomFilesDir) return Complete(EOPNOTSUPP);
+  if (const int err = client().GetCallerUid(&uid_)) return Complete(err);
+  std::string_view rest;
+  int links;
+  LookupCache& known = client().names().phantomDirs();
+  if (known.LookupPath(KnownIn(), std::to_string(uid_), &dir, &rest, &links, uid_)) {
+    return Complete(0);
+  }
   DoWaiting<&GetPhantomFilesDirFidWA::RootFound>(
-      [this] { return GetVolumeRoot(client(), anyOfVolume.cid, &root_); });
+      [this] { return GetVolumeRoot(client(), anyOfVolume.cid, &dir); });
 }
 
 void GetPhantomFilesDirFidWA::RootFound(int err) {
   if (err) return Complete(err);
-  lookup_.path = kPhantomFilesDir;
-  lookup_.options = {.startFid = &root_, .resolveLast = false};
+  Enter(kPhantomFilesDir, 01777);
+}
+
+void GetPhantomFilesDirFidWA::Enter(std::string name, uint32_t mode) {
+  lookup_.path = name;
+  lookup_.options = {.startFid = &dir, .resolveLast = false, .needAttrs = true};
+  mkdir_.parent = dir;
+  mkdir_.name = std::move(name);
+  mkdir_.attr = {};
+  mkdir_.attr.mode = mode;
   Do<&GetPhantomFilesDirFidWA::Found>(&lookup_);
 }
 
 void GetPhantomFilesDirFidWA::Found(int err) {
-  if (!err) {
-    dir = lookup_.result.fid;
-    return Complete(0);
-  }
-  mkdir_.parent = root_;
-  mkdir_.child = {};
-  mkdir_.name = kPhantomFilesDir;
-  mkdir_.attr = {};
-  mkdir_.attr.mode = 01777;  // for the files of all users
+  if (err != ENOENT) return Entered(err);
   Do<&GetPhantomFilesDirFidWA::Made>(&mkdir_);
 }
 
 void GetPhantomFilesDirFidWA::Made(int err) {
-  if (err == EEXIST && mkdir_.child == Fid()) {
-    // Another client was faster, and the answer doesn't tell the directory's id.
-    lookup_.options.skipCache = true;
-    return Do<&GetPhantomFilesDirFidWA::FoundOthers>(&lookup_);
-  }
-  dir = mkdir_.child;
-  Complete(err == EEXIST ? 0 : err);
+  if (err && err != EEXIST) return Complete(err);
+  // Another client may have been faster.
+  lookup_.options.skipCache = true;
+  Do<&GetPhantomFilesDirFidWA::Entered>(&lookup_);
 }
 
-void GetPhantomFilesDirFidWA::FoundOthers(int err) {
+void GetPhantomFilesDirFidWA::Entered(int err) {
+  if (err) return Complete(err);
   dir = lookup_.result.fid;
-  Complete(err);
+  if (mkdir_.name == kPhantomFilesDir) return Enter(std::to_string(uid_), 0700);
+  const VexClntFileAttr& attr = lookup_.result.attr;
+  const bool isClosed =
+      attr.isDirectory() && attr.uid == uid_ && (attr.mode & 0777) == 0700 && !attr.hasAce;
+  if (!isClosed) return Complete(EPERM);
+  client().names().phantomDirs().Insert(KnownIn(), mkdir_.name, dir, NO_LNK, false, uid_,
+                                        attr.asOfNs);
+  Complete(0);
 }
 
 void MakeHiddenWA::Run(int) {
@@ -147,8 +159,8 @@ void MakeHiddenWA::DirFound(int err) {
 }
 
 void MakeHiddenWA::Renamed(int err) {
-  // ENOTDIR: somebody has created a file with the directory's name.
-  if ((err == EXDEV || err == ENOTDIR) && rename_.dstParent != parent) return DirFound(err);
+  // The directory for hidden files may be gone or closed by now, or lie in another volume.
+  if (err && err != ENOENT && rename_.dstParent != parent) return DirFound(err);
   if (err && err != ENOENT) return Hidden(err);
   // Another file may have been put in its place just before. Or the name is gone, because an
   // earlier try has renamed it and its answer was lost.
@@ -160,7 +172,10 @@ void MakeHiddenWA::Renamed(int err) {
 
 void MakeHiddenWA::FoundHidden(int err) {
   const bool isChild = !err && lookup_.result.fid == child;
-  if (!isChild && !wasRenamed_) return Hidden(ENOENT);
+  if (!isChild && !wasRenamed_) {
+    // Or it's the directory that is gone.
+    return rename_.dstParent == parent ? Hidden(ENOENT) : DirFound(ENOENT);
+  }
   hidden_ = err ? child : lookup_.result.fid;
   Hidden(0);
 }

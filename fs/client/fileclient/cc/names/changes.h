@@ -62,8 +62,10 @@ class HardLinkWA : public AsyncOp<HardLinkWA> {
   LookupFidWA lookup_;
 };
 
-// Finds the directory of a volume where a mount keeps files that were removed while they were open,
-// and creates it if necessary. EOPNOTSUPP unless the settings allow it.
+// Finds the directory of a volume where a mount keeps files that the user removes while they are
+// open, and creates it if necessary. It belongs to the user and is closed to others, as files keep
+// their own modes there. It lies in a directory that all users share, and whose owner may have put
+// something else in its place: then EPERM. EOPNOTSUPP unless the settings allow it.
 class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
  public:
   Fid anyOfVolume;
@@ -74,11 +76,14 @@ class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
   friend AsyncOp;
   void Run(int);
   void RootFound(int err);
+  void Enter(std::string name, uint32_t mode);
   void Found(int err);
   void Made(int err);
-  void FoundOthers(int err);
+  void Entered(int err);
+  // The key of NameCaches::phantomDirs, with the user's id for a name.
+  Fid KnownIn() const { return {anyOfVolume.cid, 0, 0}; }
 
-  Fid root_;
+  uint32_t uid_ = 0;
   LookupFidWA lookup_;
   MkdirOp mkdir_;
 };

@@ -78,6 +78,7 @@ void NameCaches::ForgetAll() {
   fidCache_.PurgeFidCacheEntries({""});
   linkedPaths_.PurgeFidCacheEntries({""});
   direntCache_.Clear();
+  phantomDirs_.Clear();
 }
 
 }  // namespace vexa::fs

@@ -58,6 +58,9 @@ class NameCaches {
 
   ShownFiles& shownFiles() { return shownFiles_; }
   RemovedDirs& removedDirs() { return removedDirs_; }
+  // What GetPhantomFilesDirFidWA has found and checked, for each container and user. Mounts have it
+  // even if they remember no other entries.
+  LookupCache& phantomDirs() { return phantomDirs_; }
 
   // ---- Paths and entries
 
@@ -84,6 +87,7 @@ class NameCaches {
   LookupCache direntCache_;
   ShownFiles shownFiles_;
   RemovedDirs removedDirs_;
+  LookupCache phantomDirs_;
 };
 
 }  // namespace vexa::fs

@@ -163,7 +163,7 @@ void UnlinkHidden(VexClient& client, const HiddenFile& file) {
   // Somebody has just opened it.
   if (client.itab().MustHide(file.fid)) return client.itab().SetHiddenName(file);
   int err = UnlinkHiddenAs(client, file, file.user);
-  // In the directory of hidden files, users can only remove their own.
+  // The user may have lost the right since then.
   if (err == EPERM || err == EACCES) err = UnlinkHiddenAs(client, file, nullptr);
   if (err) {
     TRACE_FAILURE(Client, err, "Unlink of hidden file %s failed, error %s(%d), Fid %u.%u.%u",

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/users/vexasso.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -28,6 +29,7 @@ namespace vexa::fs {
 namespace {
 
 constexpr size_t kMaxFile = 16 << 20;
+constexpr char kDefaultToken[] = "/tmp/vexaToken";
 constexpr uint16_t kLoginPort = 7443;
 constexpr int64_t kTimeoutMs = 30000;  // for each address
 
@@ -62,13 +64,27 @@ std::string_view NextWord(std::string_view* line) {
 }
 
 // All lines of the file as one.
-std::string ReadToken(const char* path) {
+std::string ReadToken(const std::string& path) {
   std::string content, token;
   ReadFileHead(path, kMaxFile, &content);
   for (std::string_view text = content; !text.empty();) {
     const std::string_view line = NextLine(&text);
     token += line.substr(0, line.find('\r'));
   }
+  return token;
+}
+
+// The same for the default file. Anybody can put one there, or a link, and this process would then
+// work for him. So the result is empty unless the file is root's or the process's user's.
+std::string ReadDefaultToken() {
+  // O_NONBLOCK: it may be a pipe.
+  const int fd = open(kDefaultToken, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  if (fd < 0) return "";
+  struct stat st;
+  const bool isTrusted = fstat(fd, &st) == 0 && IsTrustedOwner(st.st_uid) && st.st_nlink <= 1 &&
+                         (st.st_mode & S_IWOTH) == 0;
+  const std::string token = isTrusted ? ReadToken("/proc/self/fd/" + std::to_string(fd)) : "";
+  close(fd);
   return token;
 }
 
@@ -99,6 +115,7 @@ struct SignOn {
   const char* refreshTokenPath;
   const char* trustStorePath;
   bool verbose;
+  bool isDefaultToken;
   // The tickets so far: the clusters' names, and the lines for the ticket file.
   std::set<std::string> clusters = {};
   std::string tickets = {};
@@ -119,7 +136,7 @@ int UpdateTokens(const char* path, const GetJwtTicketResponse& response) {
 bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& host,
                                  const IpAddr& address) {
   GetJwtTicketRequest request;
-  request.set_authtoken(ReadToken(accessTokenPath));
+  request.set_authtoken(isDefaultToken ? ReadDefaultToken() : ReadToken(accessTokenPath));
   if (refreshTokenPath) request.set_refreshtoken(ReadToken(refreshTokenPath));
   if (userName) request.set_username(userName);
 
@@ -199,7 +216,8 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
                        const char* refreshTokenPath, const char* cluster) {
   const std::string trustStore =
       trustStorePath ? trustStorePath : VexaHome() + "/conf/ssl_truststore.pem";
-  if (!accessTokenPath) accessTokenPath = "/tmp/vexaToken";
+  const bool isDefaultToken = !accessTokenPath;
+  if (isDefaultToken) accessTokenPath = kDefaultToken;
   if (!ticketPath) ticketPath = "/tmp/vexaticket_0";
   if (access(ticketPath, R_OK | W_OK) != 0 && errno != ENOENT) {
     fprintf(stderr, "%s invalid permissions errno %d\n", ticketPath, errno);
@@ -209,6 +227,11 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
     const int err = errno;
     fprintf(stderr, "%s unable to write to %s errno %d\n", GetLogTime().c_str(), accessTokenPath,
             err);
+    return -1;
+  }
+  if (isDefaultToken && ReadDefaultToken().empty()) {
+    fprintf(stderr, "%s %s is empty or may be another user's\n", GetLogTime().c_str(),
+            accessTokenPath);
     return -1;
   }
   if (refreshTokenPath && access(refreshTokenPath, R_OK) != 0) {
@@ -222,8 +245,9 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
   if (!GetChangeTime(ticketPath, &now)) return -1;
   if (now != 0 && now != before) return 0;  // another thread has just written it
 
-  SignOn signOn = {userName, accessTokenPath, refreshTokenPath, trustStore.c_str(),
-                   verbose || getenv("VEXA_SSO_LIB_DEBUG")};
+  verbose = verbose || getenv("VEXA_SSO_LIB_DEBUG");
+  SignOn signOn = {userName,           accessTokenPath, refreshTokenPath,
+                   trustStore.c_str(), verbose,         isDefaultToken};
   // Its options are ignored, because this process may use another list.
   ClusterConfParser list(clusterConfPath, false);
   while (const ClusterConfEntry* entry = list.GetNextEntry()) signOn.AskCluster(*entry);
