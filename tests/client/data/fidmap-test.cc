@@ -138,13 +138,21 @@ TEST_F(FidmapTest, HolesAreLookedForAgain) {
 }
 
 // Blocking and asynchronous look-ups at once: while an answer is on its way, others wait for it.
+// After a failure they ask again, but not on a soft mount that has given up.
 TEST_F(FidmapTest, ReadersShareARequest) {
+  client_->mountMode().Set(false);
   const Fid made = Look(3 * kChunk, true).fid;
   client_->fidmap().ClearAllEntriesForFid(file_->primaryFid());
-  for (const int status : {0, EIO}) {
+  const struct {
+    std::optional<int> status;
+    int failed;
+    size_t mostFetches;
+  } cases[] = {{{}, 0, 1}, {EIO, 1, 2}, {EAGAIN, 8, 4}};  // some may begin late
+  for (const auto& [status, expected, mostFetches] : cases) {
     cluster_->Log();
     cluster_->Inject({.procedure = GetFidMapProc,
-                      .status = status ? std::optional(status) : std::nullopt,
+                      .times = status == EAGAIN ? -1 : 1,
+                      .status = status,
                       .delayMs = 50});
     struct Op {
       SecondaryFid memo;
@@ -173,9 +181,8 @@ TEST_F(FidmapTest, ReadersShareARequest) {
     for (const Op& op : ops) {
       EXPECT_TRUE(op.memo.chunkIdx != 3 || op.memo.fid == made);
     }
-    // After a failure, the others ask again.
-    EXPECT_EQ(failed, status ? 1 : 0);
-    EXPECT_EQ(Fetches(), status ? 2u : 1u);
+    EXPECT_EQ(failed, expected);
+    EXPECT_LE(Fetches(), mostFetches);
     client_->fidmap().ClearAllEntriesForFid(file_->primaryFid());
   }
 }

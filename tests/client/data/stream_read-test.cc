@@ -8,6 +8,7 @@
 #include <chrono>
 #include <random>
 #include <semaphore>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -19,6 +20,7 @@
 #include "fs/client/fileclient/cc/data/pagesout.h"
 #include "fs/client/fileclient/cc/data/stream.h"
 #include "fs/client/fileclient/cc/data/stream_async.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/common/clock.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
@@ -112,6 +114,17 @@ class StreamReadTest : public test::ClientTest {
     InodeRef file = test::NewFile(*client_, {.chunkSize = chunkSize});
     test::Store(*client_, file.get(), 0, content);
     return file;
+  }
+  static std::pair<InodeRef, InodeRef> FilesOfTwoServers(const std::string& content) {
+    const auto serverOf = [](const InodeRef& file) {
+      ChunkFid chunk;
+      EXPECT_EQ(client_->fidmap().GetFidForOffset(file.get(), kMiB, false, &chunk, nullptr), 0);
+      return client_->MasterOf(chunk.fid.cid);
+    };
+    const InodeRef one = File(content);
+    InodeRef other = File(content);
+    while (serverOf(other) == serverOf(one)) other = File(content);
+    return {one, other};
   }
   static std::vector<ReadFileRequest> Requests() {
     std::vector<ReadFileRequest> requests;
@@ -293,12 +306,52 @@ TEST_F(StreamReadTest, LargePositionalReadsAskForManyPieces) {
   stream.closeFile(false);
 }
 
-// However many large reads there are, they leave room for everything else. One that was alone at
-// first gives way, too.
+// The chunks of a file that was just opened have to be looked up. Its first bytes come without
+// that, and a failure isn't the end. Somebody may empty the file meanwhile.
+TEST_F(StreamReadTest, LargePositionalReadsDuringTheLookUp) {
+  constexpr uint32_t kLength = 4 * kMiB;
+  const std::string content = test::SomeBytes(5 * kMiB);
+  const InodeRef file = File(content);
+  InodePlus stream(file, INPUT_STREAM, nullptr);
+  std::string bytes(kLength, '\0');
+  const auto begin = [&](uint64_t pos, SyncWrapper* done) {
+    client_->fidmap().ClearAllEntriesForFid(file->primaryFid());
+    preadAsync(&stream, {.pos = pos, .length = kLength}, bytes.data(), &SyncWrapper::Signal, done);
+  };
+  SyncWrapper first, second, third;
+  const test::Fault isSlow = {.procedure = GetFidMapProc, .holdMs = 60'000};
+  cluster_->Log();
+  cluster_->Inject(isSlow);
+  begin(0, &first);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, FileReadMCProc));
+  cluster_->Heal();
+  EXPECT_EQ(first.Wait(), kLength);
+  EXPECT_EQ(content.compare(0, kLength, bytes), 0);
+
+  cluster_->Inject({.procedure = GetFidMapProc, .status = EACCES});
+  begin(kMiB, &second);
+  EXPECT_EQ(second.Wait(), kLength);
+  EXPECT_EQ(content.compare(kMiB, kLength, bytes), 0);
+
+  cluster_->Log();
+  cluster_->Inject(isSlow);
+  begin(kMiB, &third);
+  EXPECT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, GetFidMapProc));
+  VexClntFileAttr empty;
+  empty.mask = TruncateBit;
+  EXPECT_EQ(SetAttr(*client_, file->primaryFid(), empty, false, false, nullptr), 0);
+  cluster_->Heal();
+  EXPECT_EQ(third.Wait(), 0);
+  stream.closeFile(false);
+}
+
+// However many large reads there are, and of however many servers, they leave room for everything
+// else. One that was alone at first gives way, too.
 TEST_F(StreamReadTest, LargePositionalReadsShareThePieces) {
   constexpr uint32_t kReads = 16, kLength = 3 * kMiB;
   const std::string content = test::SomeBytes(kLength);
-  InodePlus stream(File(content), INPUT_STREAM, nullptr);
+  const auto [one, other] = FilesOfTwoServers(content);
+  InodePlus streams[] = {{one, INPUT_STREAM, nullptr}, {other, INPUT_STREAM, nullptr}};
   const test::Fault hangs = {.procedure = FileReadMCProc, .times = -1, .delayMs = 60'000};
   cluster_->Log();
   const int first = cluster_->Inject(hangs);
@@ -306,7 +359,9 @@ TEST_F(StreamReadTest, LargePositionalReadsShareThePieces) {
   std::vector<std::string> bytes(kReads, std::string(kLength, '\0'));
   size_t pieces = 0;
   for (std::string& to : bytes) {
-    readers.emplace_back([&] { EXPECT_EQ(stream.pread(0, to.data(), kLength), kLength); });
+    readers.emplace_back([&, i = readers.size() % 2] {
+      EXPECT_EQ(streams[i].pread(0, to.data(), kLength), kLength);
+    });
     pieces += std::min<size_t>(64 / readers.size(), 16);
     EXPECT_TRUE(cluster_->AwaitRequests(pieces, FileServerProgramId, FileReadMCProc));
   }
@@ -319,36 +374,43 @@ TEST_F(StreamReadTest, LargePositionalReadsShareThePieces) {
   cluster_->Heal(second);
   for (std::thread& reader : readers) reader.join();
   for (const std::string& got : bytes) EXPECT_TRUE(got == content);
-  stream.closeFile(false);
+  for (InodePlus& stream : streams) stream.closeFile(false);
 }
 
 // A server that is silent keeps none of the pieces that others could use.
 TEST_F(StreamReadTest, LargePositionalReadsDontWaitForOtherServers) {
   constexpr uint32_t kLength = 2 * kMiB;
-  const std::string content = test::SomeBytes(3 * kMiB);
-  const auto serverOf = [](const InodeRef& file) {
-    ChunkFid chunk;
-    EXPECT_EQ(client_->fidmap().GetFidForOffset(file.get(), kMiB, false, &chunk, nullptr), 0);
-    return client_->MasterOf(chunk.fid.cid);
-  };
-  const InodeRef atSilent = File(content);
-  InodeRef elsewhere = File(content);
-  while (serverOf(elsewhere) == serverOf(atSilent)) elsewhere = File(content);
+  const auto [atSilent, elsewhere] = FilesOfTwoServers(test::SomeBytes(3 * kMiB));
   InodePlus hanging(atSilent, INPUT_STREAM, nullptr), stream(elsewhere, INPUT_STREAM, nullptr);
+  // Earlier reads don't count.
+  std::string former(kLength, '\0');
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(stream.pread(kMiB, former.data(), kLength), kLength);
+  ChunkFid chunk;
+  EXPECT_EQ(client_->fidmap().GetFidForOffset(elsewhere.get(), kMiB, false, &chunk, nullptr), 0);
   cluster_->Log();
   cluster_->Inject({.procedure = FileReadMCProc, .times = -1, .delayMs = 60'000});
   std::vector<std::thread> readers;
-  size_t pieces = 0;
-  const auto read = [&](InodePlus* from, size_t expected) {
+  const auto read = [&](InodePlus* from) {
     client_->fidmap().ClearAllEntriesForFid(from->inode()->primaryFid());  // as when just opened
     readers.emplace_back([=] {
       std::string bytes(kLength, '\0');
       EXPECT_EQ(from->pread(kMiB, bytes.data(), kLength), kLength);
     });
-    EXPECT_TRUE(cluster_->AwaitRequests(pieces += expected, FileServerProgramId, FileReadMCProc));
   };
-  for (size_t i = 1; i <= 16; ++i) read(&hanging, std::min<size_t>(64 / i, 16));
-  read(&stream, 16);
+  size_t pieces = 0;
+  for (size_t i = 1; i <= 16; ++i) {
+    read(&hanging);
+    pieces += std::min<size_t>(64 / i, 16);
+    EXPECT_TRUE(cluster_->AwaitRequests(pieces, FileServerProgramId, FileReadMCProc));
+  }
+  read(&stream);
+  EXPECT_TRUE(test::Eventually([&] {
+    std::set<uint64_t> offsets;  // as requests may be repeated
+    for (const ReadFileRequest& r : Requests()) {
+      if (Fid(r.fid()) == chunk.fid) offsets.insert(r.offset());
+    }
+    return offsets.size() == 16;
+  }));
   cluster_->Heal();
   for (std::thread& reader : readers) reader.join();
   hanging.closeFile(false);

@@ -34,6 +34,7 @@
 #include "fs/common/compressor.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve_procs.h"
 #include "fs/rpc/rpcbinding.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/clienttest.h"
@@ -398,24 +399,36 @@ TEST_F(WritesTest, NewerDataComesAfterThatOfAnotherThread) {
   }
 }
 
-// Without the flush, it would be sent some seconds later.
+// Without the flush, it would be sent some seconds later. That asks the servers of the data only.
 TEST_F(WritesTest, AFlushSendsWhatIsJustBeingWritten) {
+  clk::TestTime time;  // stands still
   const std::string content = test::SomeBytes(64 * kKiB);
   const InodeRef file =
       test::NewFile(*client_, {.chunkSize = 0, .compressor = CompressionType::ZLIB});  // slow
   InodePlus stream(file, OUTPUT_STREAM, nullptr);
-  const int64_t beganMs = clk::MonoMs();
-  for (uint64_t i = 1; i <= 10; ++i) {
+  EXPECT_EQ(stream.write("x", 1), 1);
+  EXPECT_EQ(stream.flushBuffers(), 0);
+  cluster_->Log();
+  int duringWrites = 0;
+  for (uint64_t i = 1; duringWrites < 10 && !HasFailure(); ++i) {
     std::atomic<bool> isWritten{false};
     std::thread writer([&] {
       stream.pwrite(i * 64 * kKiB, content.data(), 64 * kKiB);
       isWritten = true;
     });
     while (file->wbufCount == 0 && !isWritten) std::this_thread::yield();
-    EXPECT_EQ(stream.flushBuffers(), 0);
+    FlushFileWA flush;
+    flush.inode = file.get();
+    SyncWrapper flushed;
+    flush.Start(*client_, &SyncWrapper::Signal, &flushed);
+    duringWrites += !isWritten;
     writer.join();
+    const bool hasArrived = test::Eventually([&] { return file->wbufCount == 0; });
+    EXPECT_TRUE(hasArrived);
+    if (!hasArrived) time.Advance(4000);
+    EXPECT_EQ(flushed.Wait(), 0);
   }
-  EXPECT_LT(clk::MonoMs() - beganMs, 10'000);
+  EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerLookupProc).size(), 0u);
   EXPECT_EQ(stream.closeFile(true), 0);
 }
 

@@ -20,6 +20,7 @@ class GetFidForOffsetWA : public AsyncOp<GetFidForOffsetWA> {
  private:
   friend AsyncOp;
   void Run(int);
+  void Filled(int);
   void Fetched(int err);
   void Allocated(int err);
   void Found(int err);

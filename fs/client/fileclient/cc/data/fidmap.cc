@@ -191,6 +191,7 @@ void Fidmap::Fill(Group* group, const AllocateFidOp& allocate, int err) {
 
 void Fidmap::EndFill(Group* group, int err) {
   group->filling = false;
+  group->err = err;
   if (err || std::exchange(group->outdated, false)) {
     group->valid = 0;
     lru_.PushFront(group);
@@ -237,7 +238,7 @@ void GetFidForOffsetWA::Run(int) {
   MutexLock lock(map.mtx_);
   Fidmap::Group* const group = map.Look(primaryFid, chunkIdx_, isUpdate, &chunk.fid);
   if (group && group->filling) {
-    return DoWaitIn<&GetFidForOffsetWA::Run>(&group->filled, map.mtx_);
+    return DoWaitIn<&GetFidForOffsetWA::Filled>(&group->filled, map.mtx_);
   }
   if (group) group->filling = true;
   lock.Unlock();
@@ -250,6 +251,18 @@ void GetFidForOffsetWA::Run(int) {
   fetch_.primaryFid = primaryFid;
   fetch_.chunkIndex = chunkIdx_ / Fidmap::kGroupSize * Fidmap::kGroupSize;
   Do<&GetFidForOffsetWA::Fetched>(&fetch_);
+}
+
+void GetFidForOffsetWA::Filled(int) {
+  if (!client().mountMode().IsHard()) {
+    Fidmap& map = client().fidmap();
+    MutexLock lock(map.mtx_);
+    const Fidmap::Group* const group = map.Find(inode->primaryFid(), chunkIdx_);
+    const bool hasGivenUp = group && !group->filling && group->err == EAGAIN;
+    lock.Unlock();
+    if (hasGivenUp) return Complete(EAGAIN);
+  }
+  Run(0);
 }
 
 void GetFidForOffsetWA::Fetched(int err) {

@@ -82,7 +82,8 @@ struct SecondaryFid {
 };
 
 // One for each client, which owns it. Any thread may call it. Readers ask for 64 chunks at a time.
-// Other callers that need one of these wait for the answer; when it fails, they ask themselves.
+// Other callers that need one of these wait for the answer; when it fails, they ask themselves. On
+// soft mounts they take over an EAGAIN, as otherwise one would give up after the other.
 // Entries are trusted for a minute. Holes are trusted only for some seconds, and not when the file
 // is opened again: another client may have filled them.
 //
@@ -127,6 +128,7 @@ class Fidmap {
     int64_t fetchedMs = 0;  // when the holes were read
     bool filling = false;   // a caller is filling it, and it can't be removed
     bool outdated = false;  // a chunk was forgotten during the fill
+    int err = 0;            // of the last fill
     WaitList filled;
     ListLink<Group> lruLink;  // in the list of those that can be removed
   };

@@ -275,9 +275,17 @@ class PReadWA : public AsyncOp<PReadWA> {
     settled_.read.args = {.inode = stream->inode(), .iov = iov_, .memo = &memo_};
     if (whole_ != this || length <= PieceSize() || NumPieces() < 2) return GoOn();
     // The file's first bytes may lie elsewhere, so the second piece tells the server.
+    Inode* const inode = stream->inode();
     lookup_.emplace();
-    lookup_->inode = stream->inode();
+    lookup_->inode = inode;
     lookup_->offset = pos + PieceSize();
+    if (SliceAt(LayoutOf(*inode), pos, 1).inPrimaryFid &&
+        !client().fidmap().TryGetFidForOffset(inode, lookup_->offset, false, &lookup_->chunk,
+                                              nullptr)) {
+      // These bytes can be read at once, while others are looked up.
+      lookup_->chunk.fid = inode->primaryFid();
+      return GetHelp(0);
+    }
     Do<&PReadWA::GetHelp>(&*lookup_);
   }
   uint32_t PieceSize() const { return stream->inode()->isOffloaded ? kTierPiece : kPiece; }

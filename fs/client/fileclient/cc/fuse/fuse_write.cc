@@ -130,6 +130,8 @@ int fuseFlushBuffers(hdfsFS fs, hdfsFile file) {
 }
 
 void flush_async_ll(hdfsFS fs, hdfsFile file, CallbackFunc* cb, void* cbArg, void*) {
+  // Whose data a server has refused learns that here.
+  const ActAs as(IsOpen(file) ? file->file->user() : ThreadUser());
   if (FlushLLWA* const wa = FlushLLWA::Take(fs, IsOpen(file), nullptr, cb, cbArg)) {
     wa->Start(HomeOf(file));
   }
