@@ -16,7 +16,8 @@ namespace {
 // function.
 template <typename F>
 F* Bare(const char* name, F*) {
-  static void* const library = dlopen("libcrypto.so.3", RTLD_NOW);
+  static void* const library =
+      dlopen("libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), RTLD_NOW);
   void* const function = library ? dlsym(library, name) : nullptr;
   if (!function) abort();
   return reinterpret_cast<F*>(function);

@@ -22,7 +22,7 @@
 
 #include "fs/common/libutils.h"
 
-// Names of older versions, which the headers turn into others.
+// Names of older versions, which the headers turn into others or don't have any more.
 #undef EVP_MD_CTX_create
 #undef EVP_MD_CTX_destroy
 #undef EVP_MD_CTX_init
@@ -35,6 +35,7 @@ void EVP_MD_CTX_init(EVP_MD_CTX* ctx);
 void HMAC_CTX_cleanup(HMAC_CTX* ctx);
 void HMAC_CTX_init(HMAC_CTX* ctx);
 int SSL_library_init(void);
+const SSL_METHOD* TLSv1_2_client_method(void);
 }
 
 namespace vexa::fs {
@@ -63,17 +64,28 @@ constexpr struct {
 #undef LIBSSL
 };
 
+// The version with which this library was built comes first.
+#if OPENSSL_VERSION_MAJOR == 3
+#define CONST3 const
+#define CONST4
+#define FILES(name) name ".so.3", name ".so.4", name ".so"
+#else
+#define CONST3
+#define CONST4 const
+#define FILES(name) name ".so.4", name ".so.3", name ".so"
+#endif
+constexpr int kNumFiles = 3;
 constexpr struct {
   const char* name;
-  const char* files[2];
-} kLibraries[] = {{"libssl", {"libssl.so.3", "libssl.so"}},
-                  {"libcrypto", {"libcrypto.so.3", "libcrypto.so"}}};
+  const char* files[kNumFiles];
+} kLibraries[] = {{"libssl", {FILES("libssl")}}, {"libcrypto", {FILES("libcrypto")}}};
 
 // Loading takes no lock. OpenSSL's own initialisation may call functions from here, on the thread
 // that is loading it; and so may other libraries that other threads load under the dynamic loader's
 // lock. If several threads load OpenSSL at the same time, all find the same addresses.
 std::atomic<void*> bound[kNumFunctions];
 std::atomic<bool> loaded[2];
+std::atomic<int> version{0};  // which file libssl is; it needs the libcrypto of the same version
 std::atomic<bool> isInitialised;
 
 void Bind(Library library, void* handle) {
@@ -106,9 +118,11 @@ void KeepAtExit(void* handle) {
 
 // The program may use its OpenSSL before it calls this library.
 __attribute__((constructor)) void KeepProgramsAtExit() {
-  if (void* handle = dlopen(kLibraries[kCrypto].files[0], RTLD_NOW | RTLD_NOLOAD)) {
-    KeepAtExit(handle);
-    dlclose(handle);
+  for (const char* file : kLibraries[kCrypto].files) {
+    if (void* handle = dlopen(file, RTLD_NOW | RTLD_NOLOAD)) {
+      KeepAtExit(handle);
+      dlclose(handle);
+    }
   }
 }
 
@@ -119,10 +133,12 @@ bool Load(Library library, int flags, std::string* log) {
     return true;
   }
   std::string errors;
-  for (const char* file : files) {
+  for (int i = library == kCrypto ? version.load() : 0; i < kNumFiles; ++i) {
+    const char* const file = files[i];
     if (void* handle = dlopen(file, flags)) {
       KeepAtExit(handle);
       Bind(library, handle);
+      if (library == kSsl) version = i;
       loaded[library] = true;
       *log += "Loaded " + std::string(name) + " dynamically from " + file + "\n";
       return true;
@@ -170,7 +186,9 @@ int OsslDyn::init(std::string* log) {
   }
   const int flags = RTLD_NOW | (bindDeep ? utils::DeepBind() : 0);
   // The dynamic loader loses memory when libssl brings libcrypto.
-  dlopen(kLibraries[kCrypto].files[0], flags);
+  for (const char* file : kLibraries[kCrypto].files) {
+    if (dlopen(file, flags)) break;
+  }
   if (!Load(kSsl, flags, log) || !Load(kCrypto, flags, log)) {
     *log += "Cannot Initialize OpenSSL";
     return -1;

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <openssl/crypto.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -69,7 +70,8 @@ const Bytes kPlain =
 // Otherwise, another `free` gets what `strdup` returns.
 TEST(CipherTest, OpenSslUsesTheProgramsAllocator) {
   ASSERT_TRUE(initOssl());
-  void* const library = dlopen("libcrypto.so.3", RTLD_NOW | RTLD_NOLOAD);
+  void* const library =
+      dlopen("libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), RTLD_NOW | RTLD_NOLOAD);
   ASSERT_TRUE(library);
   copies = 0;
   reinterpret_cast<void (*)(const char*)>(dlsym(library, "OPENSSL_config"))("test");

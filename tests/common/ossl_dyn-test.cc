@@ -22,6 +22,9 @@
 extern "C" EVP_MD_CTX* EVP_MD_CTX_create(void);
 extern "C" int SSL_library_init(void);
 
+// Of the files that the library loads first.
+#define VERSION ".so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION)
+
 namespace vexa::fs {
 namespace {
 
@@ -56,7 +59,7 @@ TEST(OsslDynTest, FirstUseByManyThreads) {
 
 // Like a program that is linked to OpenSSL: it is there before the library starts.
 __attribute__((constructor(101))) void LoadProgramsOpenSsl() {
-  if (getenv("LINKED")) dlopen("libcrypto.so.3", RTLD_NOW);
+  if (getenv("LINKED")) dlopen("libcrypto" VERSION, RTLD_NOW);
 }
 
 // Threads that aren't stopped use it until the process ends.
@@ -74,7 +77,7 @@ TEST(OsslDynTest, WorksWhileTheProcessEnds) {
     _exit(sha256(late, 1, late) == 0 ? 0 : 1);
   });
   // Such a program may use it first.
-  if (void* program = dlopen("libcrypto.so.3", RTLD_NOW | RTLD_NOLOAD)) {
+  if (void* program = dlopen("libcrypto" VERSION, RTLD_NOW | RTLD_NOLOAD)) {
     reinterpret_cast<decltype(&SHA256)>(dlsym(program, "SHA256"))(digest, 1, digest);
   }
   EXPECT_EQ(sha256(digest, 1, digest), 0);
@@ -101,7 +104,7 @@ TEST(OsslDynTest, OldNamesAndMissingFunctions) {
            "}\n"
            "int SSL_library_init(void) { return made ? 11 : 0; }\n";
     for (const std::string lib : {"crypto", "ssl"}) {
-      const std::string file = dir + "/lib" + lib + ".so.3";
+      const std::string file = dir + "/lib" + lib + VERSION;
       ASSERT_EQ(system(("cc -shared -fPIC -o " + file + " " + dir + "/" + lib + ".c").c_str()), 0);
     }
     EXPECT_EQ(RunAlone("OsslDynTest.OldNamesAndMissingFunctions", dir), 0);

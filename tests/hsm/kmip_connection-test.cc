@@ -52,6 +52,10 @@ TEST(KmipConnectionTest, ServerProvesWhoItIs) {
     EXPECT_EQ(connect_to_KMIP_server(context, &stream, c.address, "7443") == 0, c.connects)
         << c.fault << " " << c.address;
     EXPECT_EQ(stream != nullptr, c.connects);
+    SSL* ssl;
+    if (stream && BIO_get_ssl(stream, &ssl)) {
+      EXPECT_EQ(SSL_get_max_proto_version(ssl), TLS1_2_VERSION);
+    }
     BIO_free_all(stream);
   }
   SSL_CTX_free(context);

@@ -22,7 +22,7 @@
 #define NATIVE(type, name, ...)                                                          \
   extern "C" type Java_com_vexa_fs_jni_VexaClient_##name(JNIEnv*, jobject, jlong client, \
                                                          __VA_ARGS__);                   \
-  static constexpr auto name = Java_com_vexa_fs_jni_VexaClient_##name
+  static const auto name = Java_com_vexa_fs_jni_VexaClient_##name
 
 NATIVE(jlong, opentable, jstring path, jobject error, jobject user);
 NATIVE(jlong, opentablewithfid, jstring fid, jobject error, jobject user);

@@ -23,8 +23,11 @@ Certificate::Certificate(const std::string& name, const Certificate* authority)
   X509_gmtime_adj(X509_getm_notBefore(x), -kDay);
   X509_gmtime_adj(X509_getm_notAfter(x), kDay);
   X509_set_pubkey(x, key_.get());
-  X509_NAME_add_entry_by_txt(X509_get_subject_name(x), "CN", MBSTRING_ASC,
+  X509_NAME* const subject = X509_NAME_new();
+  X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC,
                              reinterpret_cast<const uint8_t*>(name.c_str()), -1, -1, 0);
+  X509_set_subject_name(x, subject);
+  X509_NAME_free(subject);
   X509_set_issuer_name(x, X509_get_subject_name(authority ? authority->certificate() : x));
   if (authority) {
     Extend(x, NID_subject_alt_name, "DNS:" + name);

@@ -66,10 +66,13 @@ int initialize_KMIP_connection(ssl_ctx_st** pCtx, const void* clientCert, uint32
     return -1;
   }
 
-  std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> ctx(SSL_CTX_new(TLSv1_2_client_method()),
+  std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> ctx(SSL_CTX_new(TLS_client_method()),
                                                         SSL_CTX_free);
   const char* error = nullptr;
-  if (!ctx || SSL_CTX_use_certificate(ctx.get(), certificate.get()) != 1) {
+  if (!ctx || SSL_CTX_set_min_proto_version(ctx.get(), TLS1_2_VERSION) != 1 ||
+      SSL_CTX_set_max_proto_version(ctx.get(), TLS1_2_VERSION) != 1) {
+    error = "TLS 1.2 isn't available";
+  } else if (SSL_CTX_use_certificate(ctx.get(), certificate.get()) != 1) {
     error = "Loading the client certificate failed";
   } else if (SSL_CTX_use_PrivateKey(ctx.get(), key.get()) != 1) {
     error = "Loading the client key failed";
