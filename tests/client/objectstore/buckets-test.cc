@@ -381,23 +381,53 @@ TEST_F(ObjectStoreTest, LinksInPlaceOfDirectories) {
   }
 }
 
-// A new bucket takes over what a failed removal has left of the former one, but not what is still
-// being emptied.
-TEST_F(ObjectStoreTest, OldAndNewOfOneName) {
+// Whatever fails when a bucket is removed, a new one of its name has nothing of it, also for those
+// who have its tables open.
+TEST_F(ObjectStoreTest, NewBucketsAreEmpty) {
   const NewBucket bucket = {.name = "again", .parent = "/buckets"};
   const auto remove = [] {
     std::string why;
     return removeS3Bucket(*client_, "again", "", &why);
   };
-  ASSERT_EQ(MakeBucket(bucket), 0);
-  Fid former, present;
-  ASSERT_EQ(Find("/buckets/again", &former), 0);
-  cluster_->Inject({.procedure = ReaddirProc, .status = EIO});
-  EXPECT_EQ(remove(), EIO);
-  ASSERT_EQ(MakeBucket(bucket), 0);
-  EXPECT_EQ(Find("/buckets/again", &present), 0);
-  EXPECT_EQ(present, former);
+  const struct {
+    int program, procedure;
+    int times = 1;
+    bool isKept = false;  // so its removal can be repeated
+  } faults[] = {{FileServerProgramId, GetattrProc, -1, true},
+                {ZuveS3ServerProgramId, S3RemoveBucketProc, 1, true},
+                {FileServerProgramId, RenameProc},
+                {FileServerProgramId, UnlinkProc, -1},
+                {FileServerProgramId, ReaddirProc},
+                {FileServerProgramId, RmdirProc}};
+  for (const auto& fault : faults) {
+    SCOPED_TRACE(fault.procedure);
+    ASSERT_EQ(MakeBucket(bucket), 0);
+    Fid former, formerTable, present, table;
+    ASSERT_EQ(Find("/buckets/again", &former), 0);
+    ASSERT_EQ(Find("/buckets/again/olt", &formerTable), 0);
+    cluster_->Inject({.program = fault.program,
+                      .procedure = fault.procedure,
+                      .times = fault.times,
+                      .status = EIO,
+                      .apply = false});
+    const int err = remove();
+    cluster_->Heal();
+    EXPECT_EQ(err, fault.procedure == RenameProc ? 0 : EIO);
+    EXPECT_EQ(remove(), fault.isKept ? 0 : ENOENT);
+    EXPECT_EQ(Find("/buckets/again"), ENOENT);
+    ASSERT_EQ(MakeBucket(bucket), 0);
+    ASSERT_EQ(Find("/buckets/again", &present), 0);
+    ASSERT_EQ(Find("/buckets/again/olt", &table), 0);
+    EXPECT_NE(present, former);
+    EXPECT_NE(table, formerTable);
+    VexClntFileAttr attr;
+    EXPECT_EQ(GetAttr(*client_, formerTable, &attr, true),
+              fault.procedure == UnlinkProc ? 0 : ESTALE);
+    EXPECT_EQ(remove(), 0);
+  }
 
+  // Nor does the new one lose anything while the former one is still being emptied.
+  ASSERT_EQ(MakeBucket(bucket), 0);
   cluster_->Inject({.procedure = ReaddirProc, .holdMs = 60'000});
   cluster_->Log();
   auto removal = std::async(std::launch::async, remove);

@@ -29,10 +29,12 @@
  * - An account is created even if its properties can't be parsed.
  * - When creating an account or bucket fails halfway, what was made stays, and the next attempt
  *   with that name goes on from there.
+ * - When removing a bucket fails halfway, the bucket is gone all the same. What is left stays in
+ *   its place as _removed.ID, until an administrator deletes it.
  * - Buckets don't belong in users' directories: their tables are opened by path, and whoever may
  *   write on the way can lead it to another bucket.
  * - A renamed bucket's old name can lead other gateways to its rows for up to an hour, unless they
- *   call vdbTableExpire.
+ *   call vdbTableExpire. So can the name of a bucket whose tables couldn't be removed.
  */
 #ifndef VEXA_OBJECTSTORE_GATEWAY_H
 #define VEXA_OBJECTSTORE_GATEWAY_H

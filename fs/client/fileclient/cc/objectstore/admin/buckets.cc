@@ -267,35 +267,50 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
   if (const int err = LookupBucket(client, domain, name, &found)) return fail(err);
   if (!found.bucketprops().has_bucketdirfid()) return fail(EPROTO);
 
+  // Without its parent, the directory couldn't be set aside, and a new bucket would take it over.
+  const Fid dir = found.bucketprops().bucketdirfid();
+  VexClntFileAttr attr;
+  const int lost = GetAttr(client, dir, &attr, true);
+  if (lost && lost != ESTALE && lost != ENOENT) return fail(lost);
+
   S3RemoveBucketRequest request;
   if (!domain.empty()) request.set_domainname(domain);
   request.set_accountname(found.bucketprops().accountname());
   request.set_bucketname(name);
   S3RemoveBucketResponse reply;
   int err = CallS3Server(client, S3RemoveBucketProc, request, &reply);
-  // The bucket existed a moment ago, so an earlier try has removed it, and its answer was lost.
-  if (err && err != ENOENT) return fail(err);
+  // An answer may have been lost. What counts is whether the bucket is still known.
+  if (err && err != ENOENT && LookupBucket(client, domain, name, &found) != ENOENT) {
+    return fail(err);
+  }
+  if (lost) return fail(lost);
 
-  const Fid dir = found.bucketprops().bucketdirfid();
-  VexClntFileAttr attr;
-  if ((err = GetAttr(client, dir, &attr, true))) return fail(err);
   Fid parent = attr.parentFid;
   if (parent.cid == UINT32_MAX) parent.cid = dir.cid;  // this means "the same as the directory's"
   // Somebody may have renamed the directory, and created another one in its place.
   const auto find = [&](const std::string& at) {
-    Fid named;
-    const int error = FindBucketDir(client, parent, at, &named);
-    return error || named == dir ? error : ENOENT;
+    WalkResult named;
+    const int error = LookupFid(
+        client, at, {.startFid = &parent, .resolveLast = false, .skipCache = true}, &named);
+    return error || named.fid == dir ? error : ENOENT;
   };
-  // Rename the directory first. Otherwise a new bucket of that name would take it over, and be
-  // emptied.
+  // A new bucket of that name must neither take the directory over nor be emptied with it.
   const std::string aside = "_removed." + dir.ToString();
-  if (find(name) == 0) Rename(client, parent, name, parent, aside);
-  const std::string& present = find(aside) == 0 ? aside : name;
+  const auto setAside = [&] {
+    if (find(name) == 0) Rename(client, parent, name, parent, aside);
+    client.names().ForgetAll();  // paths through the old name
+  };
+  setAside();
+  // The tables go first: gateways that have them open would show them in the new bucket, too.
+  const auto& tables = VexaClusterDefaults::default_instance();
+  for (const auto* table : {&tables.s3oltname(), &tables.s3odtname(), &tables.s3f2oname()}) {
+    Unlink(client, dir, *table);
+  }
   if ((err = Rmdirs(client, dir, nullptr))) {
-    Rename(client, parent, present, parent, name);  // so that a new bucket finds it
+    setAside();  // if that has failed before
     return fail(err);
   }
+  const std::string& present = find(aside) == 0 ? aside : name;
   if ((err = find(present))) return fail(err);
   RemoveOp removal(parent, present, true);
   removal.isKnown = true;

@@ -31,9 +31,9 @@ struct NewBucket {
 // continues from there.
 int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why);
 
-// Removes the bucket with all its objects. If this fails halfway, the directory may stay without a
-// record, and a new bucket of that name takes it over. If the process ends meanwhile, the directory
-// may stay as _removed.ID beside the buckets. Nothing uses it there, so anyone may delete it.
+// Removes the bucket with all its objects. If this fails halfway, the bucket is gone all the same,
+// and what is left of its directory stays as _removed.ID beside the buckets. Nothing uses it there,
+// so anyone may delete it.
 int removeS3Bucket(VexClient& client, const std::string& name, const std::string& domain,
                    std::string* why);
 
