@@ -34,7 +34,7 @@
  * - Buckets don't belong in users' directories: their tables are opened by path, and whoever may
  *   write on the way can lead it to another bucket.
  * - A renamed bucket's old name can lead other gateways to its rows for up to an hour, unless they
- *   call vdbTableExpire.
+ *   call vdbTableExpire. So can the name of a bucket whose tables couldn't be removed.
  */
 #ifndef VEXA_OBJECTSTORE_GATEWAY_H
 #define VEXA_OBJECTSTORE_GATEWAY_H
