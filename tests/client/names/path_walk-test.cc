@@ -480,6 +480,24 @@ TEST_F(PathWalkTest, RemovedVolumeLinksDoNotComeBack) {
   EXPECT_FALSE(names.LookupDirentCache(Fid(1, 16, 2), "/v", 0, &found));
 }
 
+// Callers that spare linked volumes rely on that.
+TEST_F(PathWalkTest, AVolumeWithoutAttributesIsStillKnownAsOne) {
+  NameCaches names(nullptr, false, false);
+  PathWalk walk("v", {.root = Fid(1, 16, 2), .names = &names, .needAttrs = true});
+  PathWalkPlusResponse link, root;
+  link.set_pstatus(WalkAbortedAtVolLink);
+  Fid(1, 20, 1).CopyTo(link.add_presult()->mutable_node());
+  link.mutable_presult(0)->mutable_attr()->set_volname("vol");
+  walk.TakeNames(0, link);
+  walk.TakeVolumeRoot(0, {.fid = Fid(2, 16, 2)});
+  root.set_pstatus(WalkDone);
+  Fid(2, 16, 2).CopyTo(root.add_presult()->mutable_node());
+  walk.TakeNames(0, root);
+  ASSERT_EQ(walk.need(), PathWalk::Need::kAttributes);
+  walk.TakeAttributes(0, {});
+  EXPECT_TRUE(walk.result().attr.volAttr);
+}
+
 TEST_F(PathWalkTest, EvenTheRootMayBeMissing) {
   for (const char* path : {"", "/", "//"}) {
     NameCaches names(nullptr, false, false);
