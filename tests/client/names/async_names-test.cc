@@ -488,6 +488,11 @@ TEST_F(AsyncNamesTest, HiddenNamesWithoutADirectory) {
          EXPECT_EQ(SetXAttr(*client_, makeDir(all, "0", 0700), "ace", aces.SerializeAsString()), 0);
        }},
       {"a file", [&](const Fid& all) { MakeFile(all, "0"); }},
+      {"a volume, perhaps out of reach",
+       [&](const Fid& all) {
+         cluster_->Order("volume away 1");
+         EXPECT_EQ(createVolLink(*client_, "away", all, "0", true, false), 0);
+       }},
       {"a link to nowhere",
        [&](const Fid& all) {
          Fid link;
@@ -503,6 +508,7 @@ TEST_F(AsyncNamesTest, HiddenNamesWithoutADirectory) {
     ASSERT_EQ(volume.Wait(*client_), 0);
     const Fid all = makeDir(volume.fid, kPhantomFilesDir, 01777);
     c.prepare(all);
+    cluster_->Log();
     const auto staysInPlace = [&] {
       client_->itab().WaitForUnlinks();
       const InodeRef file = MakeFile(volume.fid, "file");
@@ -514,6 +520,9 @@ TEST_F(AsyncNamesTest, HiddenNamesWithoutADirectory) {
       return Names(volume.fid) == std::set{HiddenName("file", hide.child)};
     };
     EXPECT_EQ(staysInPlace(), !c.isUsed);
+    for (const test::Request& request : cluster_->Requests()) {
+      EXPECT_EQ(request.body.find("away"), std::string::npos);
+    }
     if (!c.isUsed) continue;
     // It is removed a moment later.
     cluster_->Inject({.procedure = RenameProc, .status = ENOENT});

@@ -110,7 +110,11 @@ void GetPhantomFilesDirFidWA::RootFound(int err) {
 
 void GetPhantomFilesDirFidWA::Enter(std::string name, uint32_t mode) {
   lookup_.path = name;
-  lookup_.options = {.startFid = &dir, .resolveLast = false, .needAttrs = true};
+  lookup_.options = {.startFid = &dir,
+                     .resolveLast = false,
+                     .needAttrs = true,
+                     .skipCache = true,
+                     .staysInVolume = true};
   mkdir_.parent = dir;
   mkdir_.name = std::move(name);
   mkdir_.attr = {};
@@ -126,7 +130,6 @@ void GetPhantomFilesDirFidWA::Found(int err) {
 void GetPhantomFilesDirFidWA::Made(int err) {
   if (err && err != EEXIST) return Complete(err);
   // Another client may have been faster.
-  lookup_.options.skipCache = true;
   Do<&GetPhantomFilesDirFidWA::Entered>(&lookup_);
 }
 

@@ -54,6 +54,7 @@ class GuideWalkWA : public AsyncOp<GuideWalkWA> {
  public:
   PathWalk* walk = nullptr;
   const CredentialsMsg* creds = nullptr;  // sent unchanged; null: the user's
+  bool staysInVolume = false;
 
  private:
   friend AsyncOp;

@@ -52,6 +52,7 @@ struct LookupOptions {
   bool needAttrs = false;         // get attributes even if the caches know the path
   bool skipCache = false;
   bool abortAtS3Bucket = false;
+  bool staysInVolume = false;  // EXDEV at links to volumes, which may be out of reach
   const char* username = nullptr;
   const CredentialsMsg* creds = nullptr;  // sent unchanged
 };
