@@ -13,10 +13,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/names/remove.h"
-#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
-#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
 #include "fs/client/ondrel/cc/offsets.h"
 #include "fs/common/arena.h"
@@ -143,7 +141,7 @@ TEST_F(CommitTest, PositionsSurvive) {
 TEST_F(CommitTest, RowsThatLie) {
   CommitAtTheEnd();
   Arena arena(ArenaDbg::TagOndrel);
-  const auto put = [&](int64_t gap, int numMessages, int64_t age, bool hasRoom) {
+  const auto put = [&](int64_t gap, int numMessages, int64_t age, bool hasCount) {
     Document* const message = Document::Alloc(&arena, false, false);
     message->set("v", "lie", 3);
     message->set("e", gap);
@@ -153,12 +151,7 @@ TEST_F(CommitTest, RowsThatLie) {
     if (numMessages) row->setArray("m", messages.data(), numMessages);
     row->set("c", int8_t{1});
     row->set("t", static_cast<int8_t>(CreateTime));
-    JsonRecord record(OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1, hasRoom), &arena, row);
-    JsonRecord* const records[] = {&record};
-    const auto cb = [](void*, const int* errs, const int*, int) { EXPECT_EQ(errs[0], 0); };
-    const OndrelStreamRef stream = Stream();
-    ASSERT_EQ(jsonPut(&arena, stream->inode_.get(), records, cb, nullptr), 0);
-    ASSERT_EQ(Table::Of(*stream->inode_).puts().FlushPutBuffers(), 0);
+    PutRow(&arena, row, hasCount);
   };
   // The next lie, or an error as ""; or else the next message that is none.
   const auto next = [&](bool wantsLie) -> std::string {
@@ -187,12 +180,13 @@ TEST_F(CommitTest, RowsThatLie) {
     int64_t age;
   } lies[] = {{0, 0, 0}, {0, 1, INT64_MIN}, {kFar, 1, 0}, {63, 1, 0}, {0, 60, 0}, {0, 100, 0}};
   for (const auto& [gap, numMessages, age] : lies) {
-    for (const bool hasRoom : {false, true}) {
-      SCOPED_TRACE(testing::Message() << gap << ' ' << numMessages << ' ' << age << ' ' << hasRoom);
-      put(gap, numMessages, age, hasRoom);
+    for (const bool hasCount : {false, true}) {
+      SCOPED_TRACE(testing::Message()
+                   << gap << ' ' << numMessages << ' ' << age << ' ' << hasCount);
+      put(gap, numMessages, age, hasCount);
       ASSERT_NE(next(true), "nothing");
       expectNew();
-      put(gap, numMessages, age, hasRoom);
+      put(gap, numMessages, age, hasCount);
       ASSERT_NE(next(true), "nothing");
       Reopen();
       expectNew();

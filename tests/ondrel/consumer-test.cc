@@ -16,9 +16,11 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/ondrel/cc/listener/changerow.h"
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
+#include "fs/common/compressor.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/rowfmt/rowcol.h"
@@ -408,9 +410,11 @@ TEST_F(ConsumerTest, TabletsBeginAtMessagesThatAreThere) {
 }
 
 // A change of a document row, as a table's topic contains it.
-static std::string MessageOf(Arena* arena, Document* doc) {
+static std::string MessageOf(Arena* arena, Document* doc,
+                             uint32_t compression = CompressionType::OFF) {
   std::vector<SerFamInfo> families(1);
   families[0].famId = 1;
+  families[0].clientCompressionType = compression;
   std::vector<PerCFRowCol> shares;
   EXPECT_EQ(JsonCoDec::encode(arena, &families, JsonRecord("k", arena, doc), &shares), 0);
   std::string row = static_cast<char>(FIELD_TYPE_UTF8) + std::string("k");
@@ -427,21 +431,24 @@ static std::string MessageOf(Arena* arena, Document* doc) {
   return std::string(reinterpret_cast<const char*>(std::data(sizes)), 8) + description + row;
 }
 
+// Makes the topic one for the changes of a table with this family.
+static void AddFamily(OndrelTopicMetaEntry* topic, int32_t id, const char* path) {
+  OndrelTopicMetaEntryTag& tag = *topic->mutable_tag();
+  tag.mutable_upstreamdesc();
+  tag.mutable_cdcinfo()->set_version(1);
+  tag.mutable_cdcinfo()->set_prevdatatype(CDCDataType_MIN);
+  tag.mutable_cdcinfo()->set_newdatatype(CDCDataType_MIN);
+  ColumnFamily* const family = tag.add_srccolumnfamilymap();
+  family->set_id(id);
+  family->set_name(path);
+  family->set_jsonpath(path);
+}
+
 // A topic with the changes of a table gets a new family, and then a message that isn't a change.
 TEST_F(ConsumerTest, ChangesOfTables) {
   CreateTopic("t");
   const auto addFamily = [this](int32_t id, const char* path) {
-    ChangeTopic("t", [&](OndrelTopicMetaEntry* topic) {
-      OndrelTopicMetaEntryTag& tag = *topic->mutable_tag();
-      tag.mutable_upstreamdesc();
-      tag.mutable_cdcinfo()->set_version(1);
-      tag.mutable_cdcinfo()->set_prevdatatype(CDCDataType_MIN);
-      tag.mutable_cdcinfo()->set_newdatatype(CDCDataType_MIN);
-      ColumnFamily* const family = tag.add_srccolumnfamilymap();
-      family->set_id(id);
-      family->set_name(path);
-      family->set_jsonpath(path);
-    });
+    ChangeTopic("t", [&](OndrelTopicMetaEntry* topic) { AddFamily(topic, id, path); });
   };
   addFamily(2, "b");
   config_.fetchMaxWaitMs_ = 0;
@@ -507,6 +514,58 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   ASSERT_EQ(results.Reported().size(), 1U);
   EXPECT_EQ(results.Reported().front()->error(), E2BIG);
   EXPECT_EQ(results.Reported().front()->getMessageCount(), 1U);
+}
+
+// Small changes whose texts are a thousand times as long. Too many of them for the memory lie in
+// one row, and some in others.
+TEST_F(ConsumerTest, ChangesThatGrow) {
+  constexpr size_t kInRow = 8, kSize = 2 << 20;
+  CreateTopic("t");
+  ChangeTopic("t", [](OndrelTopicMetaEntry* topic) { AddFamily(topic, 1, ""); });
+  Arena arena(ArenaDbg::TagMisc);
+  const std::string controls(kSize, '\1');  // each takes six characters
+  std::vector<std::string> changes(kInRow + 4);
+  std::vector<DocValue*> messages;
+  std::vector<StreamMessage> raw;
+  for (std::string& change : changes) {
+    Document* const doc = Document::Alloc(&arena, true, false);
+    doc->set("i", static_cast<int64_t>(&change - changes.data()));
+    doc->set("v", StringRef(controls));
+    doc->Times().ResetDeleteTime();
+    change = MessageOf(&arena, doc, CompressionType::LZ4);
+    ASSERT_LT(change.size(), kSize / 100);
+    const auto size = static_cast<uint32_t>(change.size());
+    Document* const message = Document::Alloc(&arena, false, false);
+    message->set("v", change.data(), size);
+    messages.push_back(message->AsDocValue());
+    raw.push_back({.value = {reinterpret_cast<const uint8_t*>(change.data()), size}});
+  }
+  Document* const row = Document::Alloc(&arena, true, false);
+  row->setArray("m", messages.data(), kInRow);
+  row->set("c", static_cast<int8_t>(kInRow));
+  PutRow(&arena, row, true);
+  for (size_t i = kInRow; i < changes.size(); ++i) SendValue("t", 0, changes[i]);
+
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  for (size_t i = 0; i < changes.size(); ++i) {
+    OneMessageListenerResultSet results(config_);
+    ASSERT_EQ(consumer_->Poll(&results, 60'000), 0);
+    const auto feeds = results.Reported();
+    ASSERT_EQ(feeds.size(), 1U);
+    ASSERT_EQ(feeds.front()->error(), 0);
+    EXPECT_EQ(feeds.front()->GetMsgOffset(0), static_cast<int64_t>(i));
+    const std::string_view text = feeds.front()->GetMsgValue(0).view();
+    EXPECT_GT(text.size(), 6 * kSize);
+    EXPECT_NE(text.substr(0, 200).find("{\"$numberLong\":" + std::to_string(i) + "}"), text.npos);
+  }
+  ExpectNothing();
+
+  TopicCdcInfo table;
+  table.jsonPaths.InsertOrReplace(1, "");
+  MessageRow some{.messages = raw};
+  EXPECT_EQ(DecodeCDCRecord(&arena, OndrelTopicFeed(path_, "t", 0, false), table, &some), 0);
+  EXPECT_EQ(some.messages.size(), ScanBuffer::kFull / (6 * kSize) + 1);
 }
 
 TEST_F(ConsumerTest, Patterns) {

@@ -13,12 +13,16 @@
 #include <utility>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tables/jsonops.h"
+#include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/ondrel/cc/listener/listener.h"
 #include "fs/client/ondrel/cc/listener/resultset.h"
 #include "fs/client/ondrel/cc/producer/producer.h"
 #include "fs/client/ondrel/cc/topiccreate.h"
 #include "fs/common/clock.h"
 #include "fs/common/mutex.h"
+#include "fs/common/ondrel/keyformat.h"
 #include "fs/proto/dbserver_procs.h"
 #include "fs/proto/programs.h"
 #include "tests/support/streamtest.h"
@@ -110,6 +114,17 @@ class ConsumerTest : public StreamClientTest {
     const auto cb = [](int err, fs::OndrelHandle, int, int64_t, void*) { EXPECT_EQ(err, 0); };
     ASSERT_EQ(producer_->Send(&record, cb, nullptr, true), 0);
     ASSERT_EQ(producer_->Flush(), 0);
+  }
+
+  // Writes a row of topic "t", which needn't be like those of producers, to its first partition.
+  // `hasCount`: its key tells the number of its messages.
+  void PutRow(fs::Arena* arena, fs::Document* row, bool hasCount) {
+    fs::JsonRecord record(fs::OndrelKeyFormat(arena).EncodeMsgKey("t", 0, 1, hasCount), arena, row);
+    fs::JsonRecord* const records[] = {&record};
+    const fs::InodeRef stream = StreamTest::Open();
+    const auto cb = [](void*, const int* errs, const int*, int) { EXPECT_EQ(errs[0], 0); };
+    ASSERT_EQ(jsonPut(arena, stream.get(), records, cb, nullptr), 0);
+    ASSERT_EQ(fs::Table::Of(*stream).puts().FlushPutBuffers(), 0);
   }
 
   // Polls until this many messages have come. They have to be the next ones of their partitions.

@@ -114,7 +114,7 @@ bool ReadBytes(const Document& doc, const std::string& name, bool isRequired, Bi
   return true;
 }
 
-bool ReadDelta(const Document& doc, const std::string& name, int64_t* delta) {
+inline bool ReadDelta(const Document& doc, const std::string& name, int64_t* delta) {
   const DocValue* const value = FieldOf(doc, name);
   *delta = 0;
   if (!value) return true;
@@ -163,16 +163,31 @@ bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, int64_t num
   }
   // With the server's time, all messages have the same time.
   if (row.timestampType == LogAppendTime) age = 0;
-  const int64_t place = std::min(index + std::clamp<int64_t>(gap, 0, numOffsets), numOffsets - 1);
+  if (gap) index += std::clamp<int64_t>(gap, 0, numOffsets);
+  out->offset = row.seq + std::min(index, numOffsets - 1);
   return !__builtin_sub_overflow(row.timestamp, age, &out->timestamp) &&
-         !__builtin_add_overflow(row.seq, place, &out->offset) && ReadHeaders(arena, message, out);
+         ReadHeaders(arena, message, out);
 }
 
-// Ends the parsing of a row that has more elements than any writer's, with all their headers. They
+// Parses the row's document, unless it has more elements than any writer's, with all headers. Those
 // would take hundreds of times its size.
-int CountElement(void* numElements, DocKeyValue*, int) {
-  constexpr uint32_t kMost = 1 << 17;
-  return ++*static_cast<uint32_t*>(numElements) > kMost ? E2BIG : 0;
+Document* ParseRow(Arena* arena, const StringRef& value) {
+  constexpr uint32_t kMostElements = 1 << 17;
+  uint32_t numElements = 0;
+  const auto count = [](void* number, DocKeyValue*, int) {
+    return ++*static_cast<uint32_t*>(number) > kMostElements ? E2BIG : 0;
+  };
+  const JsonParserCallbacks counter = {&numElements, nullptr, count, nullptr, nullptr};
+  const JsonParserCallbacks* const callbacks = &counter;
+  bool isCompressed;
+  size_t size = 0;
+  if (ComputeSizePostUncompression(value, &isCompressed, &size) != 0) return nullptr;
+  const bool isSmall = size <= kMostElements;  // each takes a byte at least
+  Document* doc = nullptr;
+  const uint32_t err =
+      DecodeJsonDocFromBuffer(arena, value.data(), static_cast<uint32_t>(value.size()), true,
+                              nullptr, &callbacks, isSmall ? 0 : 1, &doc);
+  return err ? nullptr : doc;
 }
 
 }  // namespace
@@ -184,14 +199,8 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
     return EINVAL;
   }
   row->numMsgsInKey = static_cast<int32_t>(OndrelKeyFormat::DecodeMsgCount(key));
-  Document* doc = nullptr;
-  uint32_t numElements = 0;
-  const JsonParserCallbacks limit = {&numElements, nullptr, &CountElement, nullptr, nullptr};
-  const JsonParserCallbacks* const callbacks = &limit;
-  if (DecodeJsonDocFromBuffer(arena, value.data(), static_cast<uint32_t>(value.size()), true,
-                              nullptr, &callbacks, 1, &doc) != 0) {
-    return EINVAL;
-  }
+  const Document* const doc = ParseRow(arena, value);
+  if (!doc) return EINVAL;
   row->timestamp = static_cast<int64_t>(doc->Times().GetUpdateTime()->Time());
   const DocValue* const type = FieldOf(*doc, OndrelNames().fmsgstimestamptype());
   const bool hasType = type && type->GetType() == FIELD_TYPE_INT8;
@@ -206,6 +215,7 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
   const size_t count = messages.NumChild();
   if (count > MessageRowWriter::kMaxMessages) return EINVAL;
   const int64_t numOffsets = NumOffsets(*row, *doc);
+  if (row->seq > INT64_MAX - numOffsets) return EINVAL;
   auto* const read =
       reinterpret_cast<StreamMessage*>(arena->AllocateAligned(count * sizeof(StreamMessage)));
   for (uint32_t i = 0; i < count; ++i) {

@@ -129,6 +129,8 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   }
   text->SetMost(MostText(row.bytes.size(), plainSize));
   if (text->IsTooLong()) return false;
+  constexpr size_t kLarge = 4 << 20;
+  if (plainSize > kLarge) text->AwaitTurn();
 
   // A small document stays in memory beside its text, which saves time.
   constexpr size_t kSmall = 4 << 10;

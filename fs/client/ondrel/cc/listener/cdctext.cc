@@ -24,6 +24,11 @@ CDCText::CDCText(Arena* arena, size_t expectedSize, size_t most) : arena_(arena)
   Grow(expectedSize);
 }
 
+void CDCText::AwaitTurn() {
+  static Mutex turns;
+  turn_.emplace(turns);
+}
+
 void CDCText::Grow(size_t n) {
   limit_ = std::max(2 * limit_, size_ + n);
   std::unique_ptr<char[]> large(limit_ > kMostInArena ? new char[limit_] : nullptr);

@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string_view>
 
+#include "fs/common/mutex.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
@@ -50,6 +52,8 @@ class CDCText {
   size_t size() const { return size_; }
   bool IsTooLong() const { return isCut_ || size_ > most_; }
   void SetMost(size_t most) { most_ = most; }
+  // Waits until no other thread makes a large text: that takes several times the memory.
+  void AwaitTurn();
   void CutTo(size_t size) { size_ = size; }
   // The text in the arena, which has nothing else that is large.
   StringRef Finish();
@@ -76,6 +80,7 @@ class CDCText {
   void AddInterval(int64_t ms);
 
   Arena* const arena_;
+  std::optional<MutexLock> turn_;
   size_t most_;
   bool isCut_ = false;
   char* data_ = nullptr;

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/tables/scanner/scanbuffer.h"
 #include "fs/client/ondrel/cc/listener/cdcrecord.h"
 #include "fs/client/ondrel/cc/listener/listenertopicentry.h"
 #include "fs/common/tracepoint.h"
@@ -69,12 +70,15 @@ int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table
 
 int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
                     MessageRow* row) {
-  std::vector<StringRef> texts(row->messages.size());
-  for (size_t i = 0; i < texts.size(); ++i) {
-    StreamMessage& message = row->messages[i];
-    message.err = GetText(arena, feed, table, message.value.Ref(), &texts[i]);
+  const size_t before = arena->blocksMemSz();
+  std::vector<StringRef> texts;
+  texts.reserve(row->messages.size());
+  for (StreamMessage& message : row->messages) {
+    if (arena->blocksMemSz() - before >= ScanBuffer::kFull) break;
+    message.err = GetText(arena, feed, table, message.value.Ref(), &texts.emplace_back());
     if (message.err == EIO) return EIO;
   }
+  row->messages = row->messages.first(texts.size());
   for (size_t i = 0; i < texts.size(); ++i) {
     row->messages[i].value = {.data = reinterpret_cast<const uint8_t*>(texts[i].data()),
                               .len = static_cast<uint32_t>(texts[i].size())};

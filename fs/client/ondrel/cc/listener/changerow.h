@@ -11,8 +11,8 @@ class OndrelTopicFeed;
 struct TopicCdcInfo;
 
 // Replaces each message's value by the text of its change (see cdcrecord.h); a text that would be
-// too long gives E2BIG in the message's `err`. Returns EIO when a change can't be read: the row is
-// as it was then.
+// too long gives E2BIG in the message's `err`. Leaves out further messages once the texts would
+// fill a ScanBuffer. Returns EIO when a change can't be read: the row is as it was then.
 int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
                     MessageRow* row);
 

@@ -61,6 +61,7 @@ class FeedBuffer::Follower final : public ScanFollower {
   void Stop() { isStopped_.store(true, std::memory_order_relaxed); }
 
  private:
+  int DecodeSomeChanges(Arena* arena, MessageRow* row);
   int DecodeChanges(Arena* arena, MessageRow* row);
   bool ReadFamilies();
 
@@ -70,6 +71,10 @@ class FeedBuffer::Follower final : public ScanFollower {
   const int32_t topicUniq_;
   const bool wantsRawChanges_;
   std::atomic<bool> isStopped_{false};
+
+  // When the last row had more changes than fit: the row's own offset, and the highest one that was
+  // decoded.
+  int64_t cutRow_ = kInvalidOffset, lastDecoded_ = kInvalidOffset;
 };
 
 int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
@@ -79,6 +84,7 @@ int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
   if (const int err = DecodeMessageRow(arena, key, FirstFamilyOf(*row), messages)) {
     TRACE(Ondrel, ERROR, "Decoder failed with err %d, Feed Stream [%s] Topic: [%s] feedid %d", err,
           sinfo_->streamName_.c_str(), topic_->streamTopicName().c_str(), feedInfo_->topicFeedID());
+    cutRow_ = kInvalidOffset;
     // It never held messages, or has lost them. Polls tell that once, and go on: otherwise, whoever
     // may write to the stream could keep everybody from reading on.
     auto* const lost = arena->New<StreamMessage>();
@@ -86,7 +92,23 @@ int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
     messages->messages = {lost, 1};
     return 0;
   }
-  return wantsRawChanges_ ? 0 : DecodeChanges(arena, messages);
+  return wantsRawChanges_ ? 0 : DecodeSomeChanges(arena, messages);
+}
+
+int FeedBuffer::Follower::DecodeSomeChanges(Arena* arena, MessageRow* row) {
+  if (std::exchange(cutRow_, kInvalidOffset) == row->seq) {
+    const auto isNew = [&](const StreamMessage& m) { return m.offset > lastDecoded_; };
+    const auto first = std::find_if(row->messages.begin(), row->messages.end(), isNew);
+    row->messages = {first, row->messages.end()};
+  }
+  const size_t count = row->messages.size();
+  const int err = DecodeChanges(arena, row);
+  if (row->messages.size() < count) {
+    cutRow_ = row->seq;
+    lastDecoded_ = row->seq;
+    for (const StreamMessage& m : row->messages) lastDecoded_ = std::max(lastDecoded_, m.offset);
+  }
+  return err;
 }
 
 int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
@@ -118,7 +140,8 @@ bool FeedBuffer::Follower::ReadFamilies() {
 
 std::string FeedBuffer::Follower::NextKey(const StringRef& key) {
   Arena arena(ArenaDbg::TagOndrel);
-  return std::string(OndrelKeyFormat(&arena).GetNextMsgKey(key, 1).view());
+  const bool isCut = cutRow_ != kInvalidOffset;
+  return std::string(OndrelKeyFormat(&arena).GetNextMsgKey(key, isCut ? 0 : 1).view());
 }
 
 // ----

@@ -406,9 +406,10 @@ void ListenerImpl::FetchCycle::HandOut() {
   MessageFetchResponse& reply = fetch->response;
   int next = 0;
   bool hasAnswer = false;
+  size_t decoded = 0;
   for (Part& part : parts) {
     if (part.err) continue;  // not part of the request
-    if (next == reply.responses_size()) {
+    if (next == reply.responses_size() || decoded >= ScanBuffer::kFull) {
       part.err = EAGAIN;
       part.isLeftOut = hasAnswer;
       continue;
@@ -425,7 +426,10 @@ void ListenerImpl::FetchCycle::HandOut() {
     }
     if (part.err) continue;
     hasAnswer = true;
-    if (part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload) > 0) {
+    const size_t size =
+        part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload);
+    decoded += size;
+    if (size > 0) {
       part.found = Found::kRows;
     } else if (!response.has_nextkey()) {
       part.found = Found::kEnd;

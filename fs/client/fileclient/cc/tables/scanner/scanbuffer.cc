@@ -91,7 +91,12 @@ void ScanBuffer::DecompressRow(FetchedRow* row) {
 }
 
 void ScanBuffer::DecodeRows(ScanFollower* follower) {
-  for (FetchedRow& row : rows_) row.err = follower->Decode(&arena_, &row);
+  auto row = rows_.begin();
+  do {
+    row->err = follower->Decode(&arena_, &*row);
+    ++row;
+  } while (row != rows_.end() && !IsFull());
+  rows_.erase(row, rows_.end());
 }
 
 }  // namespace vexa::fs

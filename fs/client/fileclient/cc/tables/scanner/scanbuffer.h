@@ -24,19 +24,24 @@ class ScanFollower {
   virtual ~ScanFollower() = default;
   // 0, or an error for the row's `err`.
   virtual int Decode(Arena* arena, FetchedRow* row) = 0;
-  // The first key that can come after this one.
+  // Where the scan goes on after this row.
   virtual std::string NextKey(const StringRef& key) = 0;
 };
 
 // Only one thread at a time may use it. The rows refer to it.
 class ScanBuffer {
  public:
+  // A few kilobytes can become very many when they are decoded.
+  static constexpr size_t kFull = 64 << 20;
+
   // `payload`: the rows' bytes, in the arena. Their length must be the one in the reply.
   void TakeRows(const ScanResponse& reply, const iovec& payload);
   // Decompresses documents that are stored compressed. If that fails, they keep their bytes, and
   // their row gets the error.
   void DecompressRows();
+  // Leaves out the rows that come after it is full: they have to be fetched again.
   void DecodeRows(ScanFollower* follower);
+  bool IsFull() const { return arena_.blocksMemSz() >= kFull; }
 
   Arena* arena() { return &arena_; }
   const std::vector<FetchedRow>& rows() const { return rows_; }

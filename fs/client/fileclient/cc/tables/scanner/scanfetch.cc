@@ -243,7 +243,7 @@ void ScanFetch::Store(const ScanResponse& reply, const iovec& payload) {
     if (shouldDecompress_ && schema_->ondrel) filling_->DecompressRows();
     buffer = std::move(filling_);
   }
-  if (!buffer || !follower_ || reply.has_nextkey()) return;
+  if (!buffer || !follower_ || (reply.has_nextkey() && !buffer->IsFull())) return;
   const FetchedRow& last = buffer->rows().back();
   request_.set_startkey(follower_->NextKey({last.data, last.keyLength}));
 }
