@@ -87,7 +87,12 @@ void RpcConnection::CloseConnection(int err) {
   seenReplies_ = 0;
   silentLooks_ = 0;
 
-  if (binding.gaveKeyOn_ == this) binding.gaveKeyOn_ = nullptr;
+  if (binding.gaveKeyOn_ == this) {
+    binding.gaveKeyOn_ = nullptr;
+    for (RpcConnection& other : binding.peer_) {
+      if (other.rights_.ticket) binding.gaveKeyOn_ = &other;
+    }
+  }
   ReturnFrames(err);
   if (RpcWorkArea* const reader = std::exchange(reading_, nullptr)) rbi.CallAllCBs(reader, err);
   rbi.FailPendingCalls(&binding, this, err);

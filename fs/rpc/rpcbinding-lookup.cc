@@ -99,6 +99,14 @@ bool IsSecure(const Peer& peer) {
                           : RpcServer::partOfSecureCluster.load(std::memory_order_relaxed);
 }
 
+// Which of two connections that haven't authenticated makes room for another. Peers number their
+// connections, and strangers can only repeat what a peer has sent: they have the lower number, or
+// the same one later.
+bool GoesFirst(const RpcConnection& a, const RpcConnection& b) {
+  if (a.peerConnId_ != b.peerConnId_) return a.peerConnId_ < b.peerConnId_;
+  return a.knowPeerId_ ? a.myConnId_ > b.myConnId_ : a.myConnId_ < b.myConnId_;
+}
+
 void AddRdmaConnection(RpcConnection* conn) {
   if (g_RdmaHelper->AddRdmaConnectionFunc) g_RdmaHelper->AddRdmaConnectionFunc(conn);
 }
@@ -389,7 +397,7 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
 }
 
 // Finds a slot for a caller's socket: a free one with its address, or a new one. When all are
-// taken, it replaces the oldest connection that hasn't authenticated.
+// taken, it replaces a connection that hasn't authenticated.
 RpcConnection* RpcBinding::FindPlace(const IpAddr& peerIp) {
   RpcConnection* unproven = nullptr;
   for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
@@ -397,7 +405,7 @@ RpcConnection* RpcBinding::FindPlace(const IpAddr& peerIp) {
     if (!c->ip_.Equals(peerIp)) continue;
     if (!c->socket_) {
       if (c->connectState_ != ConnectState::BlackList) return c;
-    } else if (!c->peerHasKey_ && (!unproven || c->myConnId_ < unproven->myConnId_)) {
+    } else if (!c->peerHasKey_ && (!unproven || GoesFirst(*c, *unproven))) {
       unproven = c;
     }
   }

@@ -160,10 +160,12 @@ bool RpcConnection::CanSeal(const RpcWorkArea& wa) {
 }
 
 // A stranger can join a caller's binding by a copied authentication. So a connection on which the
-// peer hasn't used the session key gets only what no other can take.
+// peer hasn't used the session key gets no answers, and calls only from those who know the peer
+// from elsewhere, if no other connection can take them.
 bool RpcConnection::MayTakeSealed(const RpcWorkArea& wa) {
   if (!CanSeal(wa)) return false;
   if (!MayBeStrangers()) return true;
+  if (wa.isReply || binding_->anon_.load(std::memory_order_relaxed)) return false;
   for (int i = 0; i < binding_->numIps_.load(std::memory_order_acquire); ++i) {
     RpcConnection& other = *binding_->conn(i);
     const bool isOpen = other.connectState_ == ConnectState::Connected;

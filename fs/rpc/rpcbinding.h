@@ -113,6 +113,8 @@ class RpcConnection {
   // For calls that come on it. Where we have connected to the peer, it needn't have shown a ticket;
   // then it has the rights that it has proved elsewhere.
   const PeerRights& rights() const;
+  // Anyone can repeat an authentication, but only the peer goes on with the key in our answer.
+  bool MayBeStrangers() const { return openedByPeer_ && !peerHasKey_; }
 
   RpcBinding* binding_ = nullptr;
 
@@ -157,7 +159,6 @@ class RpcConnection {
   bool InitiateCall(RpcWorkArea* wa);
   bool CanSeal(const RpcWorkArea& wa);
   bool MayTakeSealed(const RpcWorkArea& wa);
-  bool MayBeStrangers() const { return openedByPeer_ && !peerHasKey_; }
   RpcWorkArea* TakeFrame();
   void Gather(Batch* batch);
   void FrameWritten(RpcWorkArea* wa);

@@ -353,7 +353,10 @@ bool FrameReader::IsAnswer() const {
 
 // False when the connection is closed, or no call is waiting for this reply.
 bool FrameReader::AcceptReplyHeader() {
-  RpcBinding* const binding = socket_.conn->binding_;
+  const RpcConnection& conn = *socket_.conn;
+  RpcBinding* const binding = conn.binding_;
+  // Answers can be copied. Only one to a call that was sent here shows that the peer has the key.
+  if (knowsSessionKey_ && conn.MayBeStrangers() && hdr_.connid() != conn.myConnId_) return false;
   if (IsTicketRefusal()) {
     const bool isBusy = static_cast<uint16_t>(hdr_.program_proc()) == RejectAuthRetry;
     // The peer would refuse everything that we send on this binding, so all of its calls end. The

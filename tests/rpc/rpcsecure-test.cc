@@ -42,6 +42,7 @@ class WhoAmI : public RpcProgram {
     EXPECT_TRUE(context->isSecure);
     ++calls;
     caller = binding;
+    while (isBusy) std::this_thread::yield();
     CredentialsMsg reply;
     if (context->validCreds) {
       reply = *context->creds;
@@ -54,6 +55,7 @@ class WhoAmI : public RpcProgram {
   }
   static inline std::atomic<int> calls{0};
   static inline std::atomic<RpcBinding*> caller{nullptr};
+  static inline std::atomic<bool> isBusy{false};
 };
 
 // Passes on what a client and a server send, from an address of its own, and records the client.
@@ -649,6 +651,78 @@ TEST_F(RpcReplayTest, TicketsOfOtherHostsGiveNoSession) {
   EXPECT_EQ(1, Groups(user_));
   char byte;
   EXPECT_EQ(-1, recv(spy, &byte, 1, MSG_DONTWAIT)) << "he got an answer";
+}
+
+// What the user answers to a server's calls can be copied, too.
+TEST_F(RpcReplayTest, CopiedAnswersProveNothing) {
+  const IpAddr ip = user_->conn(0)->ip_;
+  RpcThr::CloseBinding(user_);
+  Wiretap tap(ip, Port(kOther));
+  RpcBinding* const user = BindingTo(tap.port(), {ip});
+  Groups(user);
+  std::string answer;
+  std::atomic<bool> copied{false};
+  const Wiretap::Attack copy = [&](std::string* frame, bool*) {
+    answer = *frame;
+    copied = true;
+  };
+  tap.AttackNext(&copy);
+  Groups(WhoAmI::caller);
+  EXPECT_TRUE(copied);
+  for (int i = 0; i < 5; ++i) Send(Join(), answer);
+  for (int i = 0; i < 20 && !HasFailure(); ++i) {
+    Groups(WhoAmI::caller);
+    Groups(user);
+  }
+  RpcThr::CloseBinding(user);
+  tap.Recorded();
+}
+
+// The user has the answer to his authentication, but hasn't used the key yet.
+TEST_F(RpcReplayTest, StrangersDoNotDisturbAuthentication) {
+  const IpAddr ip = user_->conn(0)->ip_;
+  for (const int strangers : {1, 20}) {
+    SCOPED_TRACE(strangers);
+    RpcThr::CloseBinding(user_);
+    Wiretap tap(ip, Port(kOther));
+    RpcBinding* const user = BindingTo(tap.port(), {ip});
+    const Wiretap::Attack come = [&](std::string*, bool*) {
+      for (int i = 0; i < strangers; ++i) Join();
+      const int last = strangers_.back();
+      strangers_.pop_back();
+      SendAndReset(last, BadTicket());
+      usleep(10000);  // until the server has noticed
+    };
+    const Wiretap::Attack wait = [&](std::string*, bool*) { tap.AttackNext(&come); };
+    tap.AttackNext(&wait);
+    uint32_t uid = 0;
+    EXPECT_EQ(0, Call(user, &uid));
+    RpcThr::CloseBinding(user);
+    tap.Recorded();
+  }
+}
+
+TEST_F(RpcReplayTest, StrangersGetNothingWhenTheUserHasGone) {
+  const int calls = WhoAmI::calls;
+  WhoAmI::isBusy = true;
+  std::thread caller([this] {
+    uint32_t uid = 0;
+    EXPECT_EQ(ECONNRESET, Call(user_, &uid));
+  });
+  while (WhoAmI::calls == calls) std::this_thread::yield();
+  const int stranger = Join();
+  RpcThr::CloseBinding(user_);
+  caller.join();
+  usleep(10000);  // until the server has noticed
+  WhoAmI::isBusy = false;
+  CredentialsMsg request, reply;
+  EXPECT_EQ(ETIMEDOUT, RpcThr::SendRequest(WhoAmI::caller, {.program = 1400,
+                                                            .procedure = 1,
+                                                            .request = {.msg = &request},
+                                                            .reply = &reply,
+                                                            .timeoutMs = 200}));
+  char byte;
+  EXPECT_EQ(-1, recv(stranger, &byte, 1, MSG_DONTWAIT));
 }
 
 TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
