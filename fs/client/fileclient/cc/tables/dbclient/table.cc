@@ -37,8 +37,7 @@ void Table::SetFlushError(uint32_t uid, int err) {
 }
 
 bool Table::MayHaveFlushError(uint32_t* uid) {
-  return hasFlushErrors_.load(std::memory_order_relaxed) &&
-         (*uid != Identity::kNoId || client().GetCallerUid(uid) == 0);
+  return hasFlushErrors() && (*uid != Identity::kNoId || client().GetCallerUid(uid) == 0);
 }
 
 int Table::TakeFlushError(uint32_t uid) {
@@ -66,7 +65,7 @@ bool Table::HasNewFlushError() {
 
 int Table::TakeAnyFlushError() {
   int err = TakeFlushError();
-  if (err || !hasFlushErrors_.load(std::memory_order_relaxed)) return err;
+  if (err || !hasFlushErrors()) return err;
   MutexLock lock(flushErrorMtx_);
   for (auto& [uid, error] : flushErrors_) {
     if (std::exchange(error.isNewToOthers, false)) err = error.err;

@@ -57,6 +57,8 @@ class Table final : public InodeExtension {
   void SetFlushError(uint32_t uid, int err);
   int TakeFlushError(uint32_t uid = Identity::kNoId);
   int flushError(uint32_t uid = Identity::kNoId);
+  // Whether any user has one.
+  bool hasFlushErrors() const { return hasFlushErrors_.load(std::memory_order_relaxed); }
   // True once for each error, for calls that fail because of it but can't return it.
   bool HasNewFlushError();
   // For calls that don't say for whom they are made. If the thread's user has no error, this tells
@@ -89,8 +91,8 @@ class Table final : public InodeExtension {
     bool isNew;          // for HasNewFlushError
     bool isNewToOthers;  // for TakeAnyFlushError
   };
-  std::atomic<bool> hasFlushErrors_{false};  // so that others' calls needn't lock
-  Mutex flushErrorMtx_;                      // innermost
+  std::atomic<bool> hasFlushErrors_{false};
+  Mutex flushErrorMtx_;  // innermost
   std::unordered_map<uint32_t, FlushError> flushErrors_ VEXA_GUARDED_BY(flushErrorMtx_);  // by uid
 
   Mutex sizeMtx_;  // protects the counting of caches; taken before their locks

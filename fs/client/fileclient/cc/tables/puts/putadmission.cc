@@ -64,7 +64,7 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
     return E2BIG;
   }
   Table& table = Table::Of(*inode_);
-  if (table.TakeFlushError(uid)) {
+  if (table.hasFlushErrors() && table.TakeFlushError(uid)) {
     TRACE(Client, ERROR, "A background flush/put failed for table %s, aborting operation",
           inode_->name()->c_str());
     return EIO;
@@ -124,12 +124,16 @@ void TablePutsImpl::AddRows(DbClntPutBuffer* buffer, std::span<const BufferedRow
   }
 }
 
-// Of two users with the same uid. Null: the client's own user. Calls for the same user may list his
-// groups in another order.
-static bool HaveSameGroups(const Identity* a, const Identity* b) {
-  return a == b || !a || !b ||
-         (a->egid == b->egid && a->hasNoGroups == b->hasNoGroups &&
-          std::is_permutation(a->gids.begin(), a->gids.end(), b->gids.begin(), b->gids.end()));
+// Whether the calling thread acts with the groups of this buffer, which has the same uid. Null is
+// the client's own user. Calls for the same user may list his groups in another order.
+static bool HasSameGroups(const DbClntPutBuffer& buffer) {
+  if (!buffer.user) return true;
+  const IdentityRef user = ThreadUser();
+  const Identity& former = *buffer.user;
+  return !user || user == buffer.user ||
+         (user->egid == former.egid && user->hasNoGroups == former.hasNoGroups &&
+          std::is_permutation(user->gids.begin(), user->gids.end(), former.gids.begin(),
+                              former.gids.end()));
 }
 
 DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid,
@@ -137,7 +141,7 @@ DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> row
   DbClntPutBuffer* const buffer = putbufMap_.Lookup(rows.front().key, uid);
   if (!buffer) return nullptr;
   if (!rows.front().isObject && !buffer->isForObject() && !buffer->shouldFlush(size) &&
-      HaveSameGroups(buffer->user.get(), ThreadUser().get())) {
+      HasSameGroups(*buffer)) {
     return buffer;
   }
   Leave(buffer);
