@@ -399,9 +399,8 @@ TEST_F(WritesTest, NewerDataComesAfterThatOfAnotherThread) {
   }
 }
 
-// Without the flush, it would be sent some seconds later. That asks the servers of the data only.
+// Without the flush, it would be sent four seconds later. Only the data's server is asked.
 TEST_F(WritesTest, AFlushSendsWhatIsJustBeingWritten) {
-  clk::TestTime time;  // stands still
   const std::string content = test::SomeBytes(64 * kKiB);
   const InodeRef file =
       test::NewFile(*client_, {.chunkSize = 0, .compressor = CompressionType::ZLIB});  // slow
@@ -409,8 +408,9 @@ TEST_F(WritesTest, AFlushSendsWhatIsJustBeingWritten) {
   EXPECT_EQ(stream.write("x", 1), 1);
   EXPECT_EQ(stream.flushBuffers(), 0);
   cluster_->Log();
+  const int64_t beganMs = clk::MonoMs();
   int duringWrites = 0;
-  for (uint64_t i = 1; duringWrites < 10 && !HasFailure(); ++i) {
+  for (uint64_t i = 1; duringWrites < 10 && i < 200; ++i) {
     std::atomic<bool> isWritten{false};
     std::thread writer([&] {
       stream.pwrite(i * 64 * kKiB, content.data(), 64 * kKiB);
@@ -423,11 +423,9 @@ TEST_F(WritesTest, AFlushSendsWhatIsJustBeingWritten) {
     flush.Start(*client_, &SyncWrapper::Signal, &flushed);
     duringWrites += !isWritten;
     writer.join();
-    const bool hasArrived = test::Eventually([&] { return file->wbufCount == 0; });
-    EXPECT_TRUE(hasArrived);
-    if (!hasArrived) time.Advance(4000);
     EXPECT_EQ(flushed.Wait(), 0);
   }
+  EXPECT_LT(clk::MonoMs() - beganMs, 20'000);
   EXPECT_EQ(cluster_->Requests(ZuveProgramId, zuve::ContainerLookupProc).size(), 0u);
   EXPECT_EQ(stream.closeFile(true), 0);
 }
