@@ -188,8 +188,11 @@ TEST_F(AcesTest, VolumesInATree) {
   ASSERT_EQ(MountVolume(client, {.parent = alice, .name = "hers", .volName = "hers"}), 0);
   ASSERT_EQ(MountVolume(client, {.parent = home, .name = "payroll", .volName = "payroll"}), 0);
   ASSERT_EQ(createVolLink(client, "payroll", alice, "link", true, false), 0);
+  ASSERT_EQ(createVolLink(client, "hers", alice, "again", true, false), 0);
   for (const char* path : {"/home/alice/hers/file", "/home/payroll/file"}) Make(path);
+  cluster_->Log();
   ASSERT_EQ(Set("/home/alice", {.readAce = "u:5"}, true, true), 0);
+  EXPECT_EQ(cluster_->Requests(FileServerProgramId, SetXAttrProc).size(), 3u) << "each file once";
   EXPECT_EQ(Stored("/home/alice/hers/file"), (Expressions{{AceRead, " u:5"}}));
   EXPECT_EQ(Stored("/home/alice/hers"), (Expressions{{AceRead, " u:5"}}));
   EXPECT_EQ(Stored("/home/payroll/file"), kNone);

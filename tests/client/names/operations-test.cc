@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
+#include "fs/client/fileclient/cc/api_support/path_change.h"
 #include "fs/client/fileclient/cc/api_support/startup.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
@@ -498,8 +499,9 @@ TEST_F(OperationsTest, VolumesInARemovedTree) {
     ASSERT_EQ(createVolLink(*client_, "gone", top, "dead", true, false), 0);
 
     // Links are removed also when they are named, even beside the place of the volume.
-    for (const Fid& dir : {top, dir_}) {
+    for (const auto& [dir, path] : {std::pair(top, path_ + "/top"), std::pair(dir_, path_)}) {
       ASSERT_EQ(createVolLink(*client_, other, dir, "named", true, false), 0);
+      EXPECT_EQ(removeRecursive(client_, path + "/named"), EINVAL);
       EXPECT_EQ(removal(*client_, dir, "named"), 0);
     }
     Lookup("named", ENOENT, true);

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -57,7 +58,11 @@ static int RemoveContents(VexClient& client, std::string_view path) {
   WalkResult found;
   const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
   if (const int err = LookupFid(client, path, options, &found)) return err;
-  if (!found.attr.isDirectory() || !BelongsTo(found.place.directory, found.attr)) return EINVAL;
+  bool belongs = found.attr.isDirectory() && BelongsTo(found.place.directory, found.attr);
+  if (belongs && found.attr.volAttr) {
+    if (const int err = IsMountedAs(client, found.fid, found.place.name, &belongs)) return err;
+  }
+  if (!belongs) return EINVAL;
   const int err = RmdirsBatched(client, found.fid, nullptr);
   ForgetPath(client, path);
   return err;

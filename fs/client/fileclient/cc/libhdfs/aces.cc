@@ -4,6 +4,7 @@
 #include <cstring>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -170,6 +171,7 @@ int setAce(Place top, const std::string& aces, bool recursive) {
     std::string path;
   };
   std::vector<Entry> left;
+  std::set<Fid> volumes;  // that were entered: users may have left more links beside a mount
   const auto set = [&](VexClient& client, const WalkResult& file, std::string path) {
     int err = Store(client, file, aces);
     if (err || !recursive || !file.attr.isDirectory()) return err;
@@ -191,7 +193,9 @@ int setAce(Place top, const std::string& aces, bool recursive) {
       WalkResult file;
       const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
       if (const int error = at.Lookup(options, &file)) return error;
-      return BelongsTo(entry.dir, file.attr) ? set(at.client, file, entry.path) : 0;
+      if (!BelongsTo(entry.dir, file.attr)) return 0;
+      if (file.attr.volAttr && !volumes.insert(file.fid).second) return 0;
+      return set(at.client, file, entry.path);
     };
     std::string trailPath;
     err = entry.path.size() < kMaxPath

@@ -304,7 +304,7 @@ void RmdirsWA::Found(int err) {
   const VexClntFileAttr& found = lookup_.result.attr;
   if (!err && removal_->IsAtTop() && found.volAttr && BelongsTo(parent, found)) {
     return DoWaiting<&RmdirsWA::MountFound>(
-        [this] { return GetMountPath(client(), lookup_.result.fid, nullptr, false, &mountPath_); });
+        [this] { return IsMountedAs(client(), lookup_.result.fid, name, &isMounted_); });
   }
   removal_->TakeEntry(err, found);
   GoOn();
@@ -312,9 +312,8 @@ void RmdirsWA::Found(int err) {
 
 void RmdirsWA::MountFound(int err) {
   if (err) return Complete(err);
-  // The volume is mounted in this directory, but perhaps by another name, beside a user's link.
   VexClntFileAttr& found = lookup_.result.attr;
-  if (!mountPath_.ends_with('/' + name)) found.parentFid = {};
+  if (!isMounted_) found.parentFid = {};
   removal_->TakeEntry(0, found);
   GoOn();
 }

@@ -157,7 +157,7 @@ class RmdirsWA : public AsyncOp<RmdirsWA> {
 
   std::optional<TreeRemoval> removal_;
   LookupFidWA lookup_;
-  std::string mountPath_;
+  bool isMounted_ = false;
 };
 
 }  // namespace vexa::fs

@@ -194,6 +194,13 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
   return 0;
 }
 
+int IsMountedAs(VexClient& client, const Fid& root, const std::string& name, bool* isMounted) {
+  std::string path;
+  const int err = GetMountPath(client, root, nullptr, false, &path);
+  *isMounted = path.ends_with('/' + name);
+  return err;
+}
+
 // ---- Containers and buckets ------------------------------------------------------------------
 
 int GetNameContainerSize(VexClient& client, const Fid& fid, uint64_t* bytes) {

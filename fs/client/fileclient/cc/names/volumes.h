@@ -29,6 +29,8 @@ int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name)
 // remembered files and volumes will do.
 int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool useCache,
                  std::string* path);
+// Whether a volume is mounted by this name, and not by another one beside a user's link.
+int IsMountedAs(VexClient& client, const Fid& root, const std::string& name, bool* isMounted);
 
 // Empty when it is unknown.
 std::string GetVolumeName(VexClient& client, uint32_t volId, bool useCache);
