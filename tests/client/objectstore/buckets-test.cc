@@ -426,20 +426,22 @@ TEST_F(ObjectStoreTest, NewBucketsAreEmpty) {
     EXPECT_EQ(remove(), 0);
   }
 
-  // Nor does the new one lose anything while the former one is still being emptied.
-  ASSERT_EQ(MakeBucket(bucket), 0);
-  cluster_->Inject({.procedure = ReaddirProc, .holdMs = 60'000});
-  cluster_->Log();
-  auto removal = std::async(std::launch::async, remove);
-  ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, ReaddirProc));
-  EXPECT_EQ(MakeBucket(bucket), 0);
-  cluster_->Heal();
-  EXPECT_EQ(removal.get(), 0);
-  for (const char* table : {"olt", "odt", "f2o"}) {
-    EXPECT_EQ(Find(std::string("/buckets/again/") + table), 0) << table;
+  // Nor does the new one lose anything while the former one is still being set aside or emptied.
+  for (const int procedure : {RenameProc, ReaddirProc}) {
+    ASSERT_EQ(MakeBucket(bucket), 0);
+    cluster_->Inject({.procedure = procedure, .holdMs = 60'000});
+    cluster_->Log();
+    auto removal = std::async(std::launch::async, remove);
+    ASSERT_TRUE(cluster_->AwaitRequests(1, FileServerProgramId, procedure));
+    EXPECT_EQ(MakeBucket(bucket), 0);
+    cluster_->Heal();
+    EXPECT_EQ(removal.get(), 0);
+    for (const char* table : {"olt", "odt", "f2o"}) {
+      EXPECT_EQ(Find(std::string("/buckets/again/") + table), 0) << table;
+    }
+    EXPECT_EQ(remove(), 0);
+    EXPECT_EQ(Find("/buckets/again"), ENOENT);
   }
-  EXPECT_EQ(remove(), 0);
-  EXPECT_EQ(Find("/buckets/again"), ENOENT);
 }
 
 // The gateway's calls, on buckets in a directory that it names.

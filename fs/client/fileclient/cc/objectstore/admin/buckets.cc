@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/objectstore/admin/buckets.h"
 
 #include <arpa/inet.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -9,6 +10,7 @@
 #include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/objectstore/admin/bucket_tables.h"
 #include "fs/client/fileclient/cc/objectstore/admin/event_db.h"
@@ -143,13 +145,22 @@ int MakeBucketDir(VexClient& client, const std::string& parent, const std::strin
   return TraverseAndCreateDirs(client, parent, name, options, &ignored, nullptr);
 }
 
+// In the mode of a bucket's directory, where it has no other meaning: the bucket is being removed.
+constexpr uint32_t kIsRemoved = S_ISUID;
+
+std::string AsideName(const Fid& dir) { return "_removed." + dir.ToString(); }
+
 // A directory from a failed creation will do. A user's directory must not become a bucket, and
-// neither must another bucket that a link leads to: removing one would empty the other.
+// neither must another bucket that a link leads to: removing one would empty the other. EBUSY for
+// a former bucket, which still has its objects and is set aside.
 int FindBucketDir(VexClient& client, const Fid& parent, const std::string& name, Fid* dir) {
   WalkResult found;
   if (const int err = FindTableDir(client, name, &parent, &found)) return err;
   *dir = found.fid;
-  return found.attr.filesubType == FSTDirS3Bucket ? 0 : ENOTDIR;
+  if (found.attr.filesubType != FSTDirS3Bucket) return ENOTDIR;
+  if (!(found.attr.mode & kIsRemoved)) return 0;
+  Rename(client, parent, name, parent, AsideName(found.fid));
+  return EBUSY;
 }
 
 int SendFinish(VexClient& client, const NewBucket& bucket, const Fid& parent, const Fid& dir,
@@ -232,7 +243,11 @@ int createS3Bucket(VexClient& client, const NewBucket& bucket, std::string* why)
     return FailCreation(bucket, "Open parent:" + parent + " failed with error:", err, why);
   }
   Fid dir;
-  if ((err = FindBucketDir(client, parentDir.fid, bucket.name, &dir))) {
+  err = FindBucketDir(client, parentDir.fid, bucket.name, &dir);
+  if (err == EBUSY && !(err = MakeBucketDir(client, parent, bucket.name))) {
+    err = FindBucketDir(client, parentDir.fid, bucket.name, &dir);
+  }
+  if (err) {
     return FailCreation(bucket, "no directory for it, error", err, why);
   }
   BucketTables tables;
@@ -273,6 +288,15 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
   const int lost = GetAttr(client, dir, &attr, true);
   if (lost && lost != ESTALE && lost != ENOENT) return fail(lost);
 
+  // Once the record is gone, others may create a bucket of that name.
+  const auto markAsRemoved = [&](bool isRemoved) {
+    VexClntFileAttr change;
+    change.mask = ModeBit;
+    change.mode = (attr.mode & 03777) | (isRemoved ? kIsRemoved : 0);
+    if (!lost) SetAttr(client, dir, change, false, false, nullptr);
+  };
+  markAsRemoved(true);
+
   S3RemoveBucketRequest request;
   if (!domain.empty()) request.set_domainname(domain);
   request.set_accountname(found.bucketprops().accountname());
@@ -280,8 +304,10 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
   S3RemoveBucketResponse reply;
   int err = CallS3Server(client, S3RemoveBucketProc, request, &reply);
   // An answer may have been lost. What counts is whether the bucket is still known.
-  if (err && err != ENOENT && LookupBucket(client, domain, name, &found) != ENOENT) {
-    return fail(err);
+  if (err && err != ENOENT) {
+    const int missing = LookupBucket(client, domain, name, &found);
+    if (!missing) markAsRemoved(false);
+    if (missing != ENOENT) return fail(err);
   }
   if (lost) return fail(lost);
 
@@ -295,7 +321,7 @@ int removeS3Bucket(VexClient& client, const std::string& name, const std::string
     return error || named.fid == dir ? error : ENOENT;
   };
   // A new bucket of that name must neither take the directory over nor be emptied with it.
-  const std::string aside = "_removed." + dir.ToString();
+  const std::string aside = AsideName(dir);
   const auto setAside = [&] {
     if (find(name) == 0) Rename(client, parent, name, parent, aside);
     client.names().ForgetAll();  // paths through the old name
