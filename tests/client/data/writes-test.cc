@@ -759,6 +759,38 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
   EXPECT_EQ(Content(file), "xxxz");
 }
 
+// Java closes files without a name, on any of its threads. Somebody has to learn of lost data.
+TEST_F(WritesTest, RefusedDataIsToldWithoutAName) {
+  const InodeRef file = test::NewFile(*client_);
+  const auto user = std::make_shared<Identity>(Identity{.uid = 4250, .gids = {4250}});
+  InodeWrites& writes = file->writes();
+  const auto write = [&] {
+    const ActAs as(user);
+    writes.MayWrite(file->fattr());
+    const iovec iov = {const_cast<char*>("x"), 1};
+    EXPECT_EQ(writes.WriteBuffered({.iov = &iov, .numIov = 1, .length = 1}), 1);
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EACCES});
+  };
+  file->Opened(true);
+  write();
+  EXPECT_EQ(writes.FlushBuffers(), 0);
+  file->Opened(true);
+  EXPECT_EQ(writes.TakeAnyError(), 0);  // it may be the other one's
+  file->Closed(true);
+  EXPECT_EQ(writes.TakeAnyError(), EACCES);
+  EXPECT_EQ(writes.TakeAnyError(), 0);
+  file->Closed(true);
+
+  file->Opened(true);
+  write();
+  {
+    const ActAs as(user);
+    EXPECT_EQ(writes.FlushBuffers(), EACCES);
+  }
+  EXPECT_EQ(writes.TakeAnyError(), 0);  // he knows
+  file->Closed(true);
+}
+
 // Adjacent bytes of users with different rights go apart. Reads act for whoever opened the file.
 TEST_F(WritesTest, EachUserActsWithTheirOwnRights) {
   const InodeRef file = test::NewFile(*client_, {.chunkSize = 0});

@@ -79,6 +79,9 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // too, until all writers have closed the file. If a server refused the data, that concerns only
   // the user who wrote it. Both functions are for the thread's user.
   int wbufErr() const;
+  // For flushes that don't say for whom they are made. If nobody else has the file open, this also
+  // tells of data that a server refused to another user, unless he knows.
+  int TakeAnyError();
   // `isTold`: the writer already knows, so only a refusal is remembered.
   void LeaveError(int err, bool isTold = false);
   // A server has said that the thread's user may write. `asked`: the file's attributes before that.
@@ -140,6 +143,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // What servers have said about a user.
   struct Writer {
     int refusal = 0;       // of data that he had written
+    mutable bool isTold = false;
     IdentityRef mayWrite;  // with these groups, as long as the file has these rights,
     FileRights rights;
     int64_t askedMs = 0;  // and only for some time, as expressions may change
