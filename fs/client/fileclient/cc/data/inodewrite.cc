@@ -298,6 +298,7 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   constexpr int64_t kTrustedMs = 60'000;
   const IdentityRef user = ThreadUser();
   if (!user || user->uid == attr.uid) return 0;
+  if (g_isZelk && attr.isS3Object()) return 0;  // the gateway decides who may write objects
   {
     MutexLock lock(writersMtx_);
     const auto known = writers_.find(user->uid);
