@@ -75,6 +75,9 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
     VexClntWriteBuffer* const place_;  // in the order of the buffers
   };
 
+  // Whether the thread's user may write: 0, an errno, or EINPROGRESS. Asks the file's own server.
+  int CheckRight(const VexClntFileAttr& attr, bool mayWait);
+
   // The first failure of a flush that no writer was told of. Later writes and flushes return it,
   // too, until all writers have closed the file. If a server refused the data, that concerns only
   // the user who wrote it. Both functions are for the thread's user.
@@ -102,9 +105,6 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
       return buffer.start_ < end && start < buffer.end_;
     }
   };
-
-  // Whether the thread's user may write: 0, an errno, or EINPROGRESS.
-  int CheckRight(const VexClntFileAttr& attr, bool mayWait);
 
   // Returns the buffer that takes these bytes: the open one, or else `fresh`, which may be null.
   // From now on reads and later writes take them into account.
