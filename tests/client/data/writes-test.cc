@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <deque>
 #include <random>
 #include <string>
 #include <thread>
@@ -755,6 +756,74 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
   }
   EXPECT_EQ(other.closeFile(true), EACCES);
   EXPECT_EQ(Content(file), "xxxz");
+}
+
+// The files' own server doesn't say who may write. That doesn't hold up the server of their chunks.
+TEST_F(WritesTest, QuestionsAboutRightsWaitAlone) {
+  const auto user = std::make_shared<Identity>(Identity{.uid = 4250, .gids = {4250}});
+  const iovec iov = {const_cast<char*>("x"), 1};
+  const auto write = [&](InodePlus* stream, SyncWrapper* done) {
+    Inode* const file = stream->inode();
+    uint64_t pos = 0;
+    for (ChunkFid chunk; chunk.fid.cid == 0 || chunk.fid.cid == file->primaryFid().cid;) {
+      pos += kMiB;
+      ASSERT_EQ(client_->fidmap().GetFidForOffset(file, pos, true, &chunk, nullptr), 0);
+    }
+    writeAsync(stream, pos, &iov, 1, 1, nullptr, &SyncWrapper::Signal, done, true);
+  };
+  cluster_->Inject({.procedure = PermissionProc, .times = -1, .holdMs = 600'000});
+  std::deque<InodePlus> others;
+  std::deque<SyncWrapper> waiting;
+  for (int i = 0; i < 80; ++i) {
+    write(&others.emplace_back(test::NewFile(*client_, {.chunkSize = kMiB}), OUTPUT_STREAM, user),
+          &waiting.emplace_back());
+  }
+  InodePlus own(test::NewFile(*client_, {.chunkSize = kMiB}), OUTPUT_STREAM, nullptr);
+  std::atomic<bool> isWritten{false};
+  std::thread writer([&] {
+    SyncWrapper done;
+    write(&own, &done);
+    EXPECT_EQ(done.Wait(), 1);
+    isWritten = true;
+  });
+  EXPECT_TRUE(test::Eventually([&] { return isWritten.load(); }));
+  cluster_->Heal();
+  writer.join();
+  for (SyncWrapper& done : waiting) done.Wait();
+  for (InodePlus& stream : others) stream.closeFile(true);
+  own.closeFile(true);
+}
+
+// Java closes files without a name, on any of its threads. Somebody has to learn of lost data.
+TEST_F(WritesTest, RefusedDataIsToldWithoutAName) {
+  const InodeRef file = test::NewFile(*client_);
+  const auto user = std::make_shared<Identity>(Identity{.uid = 4250, .gids = {4250}});
+  InodeWrites& writes = file->writes();
+  const auto write = [&] {
+    const ActAs as(user);
+    writes.MayWrite(file->fattr());
+    const iovec iov = {const_cast<char*>("x"), 1};
+    EXPECT_EQ(writes.WriteBuffered({.iov = &iov, .numIov = 1, .length = 1}), 1);
+    cluster_->Inject({.procedure = FileWriteMCProc, .status = EACCES});
+  };
+  file->Opened(true);
+  write();
+  EXPECT_EQ(writes.FlushBuffers(), 0);
+  file->Opened(true);
+  EXPECT_EQ(writes.TakeAnyError(), 0);  // it may be the other one's
+  file->Closed(true);
+  EXPECT_EQ(writes.TakeAnyError(), EACCES);
+  EXPECT_EQ(writes.TakeAnyError(), 0);
+  file->Closed(true);
+
+  file->Opened(true);
+  write();
+  {
+    const ActAs as(user);
+    EXPECT_EQ(writes.FlushBuffers(), EACCES);
+  }
+  EXPECT_EQ(writes.TakeAnyError(), 0);  // he knows
+  file->Closed(true);
 }
 
 // Adjacent bytes of users with different rights go apart. Reads act for whoever opened the file.

@@ -153,6 +153,18 @@ TEST_F(HostFilesTest, LostWritesAreToldByTheClose) {
   EXPECT_EQ(PagesLeft(), all);
 }
 
+// Servers know nothing of the rights that its users have to objects.
+TEST_F(HostFilesTest, TheGatewayDecidesWhoWritesObjects) {
+  ::Fid fid = NewObject();
+  Creds other = {.uid = 7777, .numGroups = 0, .gids = {}};
+  uint64_t fh = 0;
+  cluster_->Log();
+  EXPECT_EQ(Ask(files.openFid, fs_, &fid, O_WRONLY, &fh, &other), 0);
+  Completion told;
+  EXPECT_EQ(WriteAndClose(fh, TakePages(2), &told), 0);
+  EXPECT_EQ(cluster_->Requests(fs::FileServerProgramId, fs::PermissionProc).size(), 0u);
+}
+
 // Pages that wait until the file has its next chunk.
 TEST_F(HostFilesTest, WaitingPages) {
   const fs::InodeRef file = NewFile(client(), {.chunkSize = 1 << 20});

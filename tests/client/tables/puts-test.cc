@@ -411,6 +411,9 @@ TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
   Table& table = Table::Of(*table_);
   EXPECT_EQ(table.TakeAnyFlushError(), ENOSPC);
   EXPECT_EQ(table.TakeAnyFlushError(), 0);
+  table.SetFlushError(603, ENOSPC);
+  table.SetFlushError(603, EACCES);
+  EXPECT_EQ(table.TakeAnyFlushError(), ENOSPC);
   EXPECT_EQ(put(601, "d"), EIO);
   EXPECT_EQ(put(602, "e"), EIO);
   EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"c", "1"}}));

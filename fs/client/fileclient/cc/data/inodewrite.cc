@@ -298,6 +298,7 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   constexpr int64_t kTrustedMs = 60'000;
   const IdentityRef user = ThreadUser();
   if (!user || user->uid == attr.uid) return 0;
+  if (g_isZelk && attr.isS3Object()) return 0;  // the gateway decides who may write objects
   {
     MutexLock lock(writersMtx_);
     const auto known = writers_.find(user->uid);
@@ -332,7 +333,19 @@ int InodeWrites::wbufErr() const {
   if (err || !hasRefusals_ || inode_->client()->GetCallerUid(&uid) != 0) return err;
   MutexLock lock(writersMtx_);
   const auto known = writers_.find(uid);
-  return known == writers_.end() ? 0 : known->second.refusal;
+  if (known == writers_.end()) return 0;
+  known->second.isTold = true;
+  return known->second.refusal;
+}
+
+int InodeWrites::TakeAnyError() {
+  const int err = wbufErr();
+  if (err || !hasRefusals_ || !inode_->hasOneWriter()) return err;
+  MutexLock lock(writersMtx_);
+  for (const auto& [uid, writer] : writers_) {
+    if (writer.refusal && !std::exchange(writer.isTold, true)) return writer.refusal;
+  }
+  return 0;
 }
 
 void InodeWrites::LeaveError(int err, bool isTold) {
@@ -343,6 +356,7 @@ void InodeWrites::LeaveError(int err, bool isTold) {
     writer.mayWrite.reset();
     if (isTold) return;
     writer.refusal = err;
+    writer.isTold = false;
     hasRefusals_ = true;
   } else if (!isTold) {
     int none = 0;

@@ -75,10 +75,16 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
     VexClntWriteBuffer* const place_;  // in the order of the buffers
   };
 
+  // Whether the thread's user may write: 0, an errno, or EINPROGRESS. Asks the file's own server.
+  int CheckRight(const VexClntFileAttr& attr, bool mayWait);
+
   // The first failure of a flush that no writer was told of. Later writes and flushes return it,
   // too, until all writers have closed the file. If a server refused the data, that concerns only
   // the user who wrote it. Both functions are for the thread's user.
   int wbufErr() const;
+  // For flushes that don't say for whom they are made. If nobody else has the file open, this also
+  // tells of data that a server refused to another user, unless he knows.
+  int TakeAnyError();
   // `isTold`: the writer already knows, so only a refusal is remembered.
   void LeaveError(int err, bool isTold = false);
   // A server has said that the thread's user may write. `asked`: the file's attributes before that.
@@ -99,9 +105,6 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
       return buffer.start_ < end && start < buffer.end_;
     }
   };
-
-  // Whether the thread's user may write: 0, an errno, or EINPROGRESS.
-  int CheckRight(const VexClntFileAttr& attr, bool mayWait);
 
   // Returns the buffer that takes these bytes: the open one, or else `fresh`, which may be null.
   // From now on reads and later writes take them into account.
@@ -140,6 +143,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // What servers have said about a user.
   struct Writer {
     int refusal = 0;       // of data that he had written
+    mutable bool isTold = false;
     IdentityRef mayWrite;  // with these groups, as long as the file has these rights,
     FileRights rights;
     int64_t askedMs = 0;  // and only for some time, as expressions may change

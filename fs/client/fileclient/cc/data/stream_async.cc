@@ -42,13 +42,18 @@ class WriteWA : public AsyncOp<WriteWA> {
     done_ = 0;
     const int result = Write(false);
     if (result != -EINPROGRESS) return Written(result);
-    // The chunk's server may be away while that of the file itself isn't.
-    if (IsChunkKnown()) return WriteOn(0);
+    // Either server may be away, that of the chunk or that of the file itself.
+    if (CheckRight(false) != EINPROGRESS && IsChunkKnown()) return WriteOn(0);
     DoWaitingIn<&WriteWA::WriteOn>(&Lanes(), inode()->primaryFid().cid, [this] {
+      if (const int err = CheckRight(true)) return err;
       const ActAs as(args.user);
       return stream->client().fidmap().GetFidForOffset(inode(), args.startOff + done_, true,
                                                        &chunk_, nullptr);
     });
+  }
+  int CheckRight(bool mayWait) {
+    const ActAs as(args.user);
+    return inode()->writes().CheckRight(inode()->fattr(), mayWait);
   }
   bool IsChunkKnown() {
     return stream->client().fidmap().TryGetFidForOffset(inode(), args.startOff + done_, true,

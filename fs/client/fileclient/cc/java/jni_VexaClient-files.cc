@@ -274,12 +274,20 @@ VEXA_CLIENT_NATIVE(jint, writeRPC)
   return call.Fail(writes ? writes->wbufErr() : 0);
 }
 
+// Java's flush and close don't name the user, and may run on any of its threads.
+static int AnyWriteError(const Inode& file) {
+  InodeWrites* const writes = file.writesIfAny();
+  return writes ? writes->TakeAnyError() : 0;
+}
+
 VEXA_CLIENT_NATIVE(jint, flushJniBuffers)
 (JNIEnv* env, jobject, jlong, jlong filePtr, jlong flushToPos) {
   const std::shared_ptr<Inode> file = InodeOf(filePtr);
   const auto name = NameOf(file);
   NativeCall call(env, "flushJniBuffers", name->c_str());
-  return call.Fail(file ? FlushBuffers(*file, static_cast<uint64_t>(flushToPos)) : EINVAL);
+  if (!file) return call.Fail(EINVAL);
+  const int err = FlushBuffers(*file, static_cast<uint64_t>(flushToPos));
+  return call.Fail(err ? err : AnyWriteError(*file));
 }
 
 VEXA_CLIENT_NATIVE(jint, adviseFile)
@@ -313,7 +321,8 @@ VEXA_CLIENT_NATIVE(jint, truncate)
 // Also sends the buffered rows of a table. Returns the first error; if that is about lost rows, no
 // later call reports it again.
 static int Finish(Inode* file, bool flush) {
-  const int err = FinishFile(file, flush);
+  int err = FinishFile(file, flush);
+  if (!err && flush) err = AnyWriteError(*file);
   Table* const table = Table::IfAny(*file);
   TablePuts* const puts = table && flush ? table->putsIfAny() : nullptr;
   if (puts) puts->FlushPutBuffers();

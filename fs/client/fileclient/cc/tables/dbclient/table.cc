@@ -32,8 +32,12 @@ Table::~Table() = default;
 void Table::SetFlushError(uint32_t uid, int err) {
   const bool isRefused = err == EACCES || err == EPERM || err == EINVAL || err == E2BIG;
   MutexLock lock(flushErrorMtx_);
-  flushErrors_[uid] = {.err = err, .isNew = true, .isNewToOthers = !isRefused};
   hasFlushErrors_ = true;
+  FlushError& error = flushErrors_[uid];
+  error.isNew = true;
+  if (isRefused && error.isNewToOthers) return;  // they have yet to learn of the former one
+  error.err = err;
+  error.isNewToOthers = !isRefused;
 }
 
 bool Table::MayHaveFlushError(uint32_t* uid) {

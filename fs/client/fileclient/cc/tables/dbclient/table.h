@@ -87,9 +87,9 @@ class Table final : public InodeExtension {
   std::unique_ptr<IndexInfoCache> indexes_;
 
   struct FlushError {
-    int err;
-    bool isNew;          // for HasNewFlushError
-    bool isNewToOthers;  // for TakeAnyFlushError
+    int err = 0;
+    bool isNew = false;          // for HasNewFlushError
+    bool isNewToOthers = false;  // for TakeAnyFlushError
   };
   std::atomic<bool> hasFlushErrors_{false};
   Mutex flushErrorMtx_;  // innermost
