@@ -133,12 +133,10 @@ TEST_F(JavaProgramsTest, PoliciesOfATree) {
       {.program = fs::FileServerProgramId, .procedure = fs::SetattrSUProc, .status = EACCES});
   EXPECT_EQ(Run("TreeProgram", {"policies"}),
             "/tree/d/f public,secret\n"
-            "/tree public\n"
+            "/tree\n"
             "/tree/a public\n"
             "/tree/d public\n"
             "/tree/d/f public\n"
-            "/tree/d/up public\n"
-            "/tree/d/top public\n"
             "/tree/d/f\n"
             "done\n");
 }

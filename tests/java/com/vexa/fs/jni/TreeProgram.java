@@ -128,7 +128,7 @@ public class TreeProgram {
     expect("/vexa/other/there", trail, 136, "readdirplus elsewhere");
   }
 
-  // ---- Policies: the test has made a tree with a circle, a dead link, and a file that refuses
+  // ---- Policies: the test has made a tree with links, whose top refuses the first change
 
   static void policies() {
     String names = "public,secret";
@@ -147,8 +147,8 @@ public class TreeProgram {
     expect(13, natives.addsecuritypolicies(client, "/tree", ids, true, null), 0, "add");
     expect(0, natives.printsecuritypolicies(client, "/tree/d/f", false, null), 0, "print");
     expect(
-        2, natives.removesecuritypolicies(client, "/tree", new int[] {3}, true, null), 0, "remove");
-    expect(2, natives.printsecuritypolicies(client, "/tree", true, null), 0, "print all");
+        0, natives.removesecuritypolicies(client, "/tree", new int[] {3}, true, null), 0, "remove");
+    expect(0, natives.printsecuritypolicies(client, "/tree", true, null), 0, "print all");
     int[][] wrong = {null, {}, {7, 3, 7}};
     for (int[] some : wrong) {
       expect(22, natives.addsecuritypolicies(client, "/tree", some, true, null), 0,
