@@ -154,7 +154,6 @@ TEST_F(ClustersTest, CoreSiteNamesTheDefault) {
 // Otherwise, a connect that fails only complains of a missing ticket.
 TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
   ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
-  GTraceSingleThread& trace = GT.load()->GetMyGT();
   const struct {
     const char* line;
     bool isNamed;
@@ -170,11 +169,11 @@ TEST_F(ClustersTest, LogNamesLinesOfNoUse) {
   for (const auto& c : cases) {
     WriteList(c.line);
     dnsIsAway = !c.isNamed;
-    trace.Reset();
+    testing::internal::CaptureStderr();
     FCClusterConfParser clusters(nullptr, false, nullptr);
     clusters.RefreshClusters();
-    std::string text(1 << 16, '\0');
-    text.resize(static_cast<size_t>(trace.Print(text.data(), 1 << 16)));
+    GT.load()->GetMyGT().Dump();
+    const std::string text = testing::internal::GetCapturedStderr();
     const size_t first = text.find("No usable cluster");
     EXPECT_EQ(first != text.npos, c.isNamed) << c.line;
     EXPECT_EQ(text.find("No usable cluster", first + 1), text.npos) << "once is enough";
