@@ -144,7 +144,7 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   struct Writer {
     int refusal = 0;              // of data that he had written,
     mutable bool isTold = false;  // and whether a call has returned it
-    IdentityRef mayWrite;  // with these groups, as long as the file has these rights,
+    IdentityRef mayWrite;         // with these groups, as long as the file has these rights,
     FileRights rights;
     int64_t askedMs = 0;  // and only for some time, as expressions may change
   };
