@@ -148,6 +148,25 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
   EXPECT_EQ(TicketOf("two"), two);
 }
 
+// Programs that read the file stop at such a ticket.
+TEST_F(SignOnTest, TicketsThatDontOpenComeLast) {
+  const auto names = [this] {
+    std::istringstream lines(test::ReadFile(ticket_));
+    std::string all;
+    for (std::string cluster, ticket; lines >> cluster >> ticket;) all += cluster + " ";
+    return all;
+  };
+  SetFault(0, "seal");
+  ASSERT_EQ(SignOn(), 0);
+  EXPECT_EQ(names(), "two one ");
+  std::ofstream(ticket_, std::ios::app) << "elsewhere " << TicketOf("two") << "\n";
+  ASSERT_EQ(SignOn(), 0);
+  EXPECT_EQ(names(), "elsewhere two one ");
+  SetFault(1, "status");
+  ASSERT_EQ(SignOn(), 0);
+  EXPECT_EQ(names(), "elsewhere two one ");
+}
+
 // Otherwise they would be this user's afterwards.
 TEST_F(SignOnTest, StrangersTicketsAreNotTakenOver) {
   if (geteuid() != 0) GTEST_SKIP() << "needs root";
