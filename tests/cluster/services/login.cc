@@ -14,6 +14,7 @@
 #include <sstream>
 #include <thread>
 
+#include "fs/common/newfile.h"
 #include "tests/cluster/cluster.h"
 #include "tests/cluster/control/hex.h"
 #include "tests/cluster/services/certificates.h"
@@ -166,6 +167,7 @@ std::string Login::Answer(const std::string& body, const std::string& fault) {
 // Returns the token's user, and replaces the token with `next`.
 std::string Login::Exchange(const std::string& token, std::string* next) {
   fs::MutexLock lock(mutex_);
+  const fs::FileLock file(tokens_);
   std::istringstream lines(ReadFile(tokens_));
   std::string user, rest;
   for (std::string known, name; lines >> known >> name;) {
