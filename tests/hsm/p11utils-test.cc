@@ -2,15 +2,20 @@
 #include "fs/hsm/src/common/p11utils.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
+#include <vector>
 
 #include "fs/hsm/src/common/findslot.h"
 #include "fs/hsm/src/common/library.h"
 #include "fs/hsm/src/common/settings.h"
 #include "tests/support/keystore.h"
+#include "tests/support/tempdir.h"
 
 namespace vexa::fs::hsm {
 namespace {
@@ -58,6 +63,38 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
   EXPECT_EQ(getKeyMaterialByUUID(s.p11, s.session, "unknown", &other), CKR_ATTRIBUTE_VALUE_INVALID);
   EXPECT_EQ(getKeyMaterialByUUID(s.p11, s.session, first, &other), CKR_OK);
   EXPECT_EQ(other, value);
+}
+
+// Each process finds no key at first. Every second one is on another machine, with other settings.
+TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
+  { const test::KeyStoreSession s("kmip"); }  // initialises the token
+  const std::string other = test::MakeTempDir() + "/vexahsm.conf";
+  std::filesystem::copy(store_.settings, other);
+  setenv("TEST_TOKEN_MS", "5", 1);
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  std::vector<pid_t> processes;
+  for (int i = 0; i < 6; ++i) {
+    processes.push_back(fork());
+    if (processes.back() != 0) continue;
+    if (i % 2) setenv("VEXAHSM_CONF", other.c_str(), 1);
+    std::string uuid, value;
+    const test::KeyStoreSession s("kmip");
+    const CK_RV rv = generateOrGetAESKeyAndGetKeyMaterial(s.p11, s.session, "k", "c1", nullptr,
+                                                          nullptr, &uuid, &value);
+    _exit(rv != CKR_OK || write(ends[1], value.data(), value.size()) != 32);
+  }
+  std::set<std::string> values;
+  for (const pid_t process : processes) {
+    int status = -1;
+    waitpid(process, &status, 0);
+    ASSERT_EQ(status, 0);
+    std::string value(32, '\0');
+    EXPECT_EQ(read(ends[0], value.data(), value.size()), 32);
+    values.insert(value);
+  }
+  EXPECT_EQ(values.size(), 1u);
+  unsetenv("TEST_TOKEN_MS");
 }
 
 // Another process has changed the settings while the module runs here. The test's module refuses

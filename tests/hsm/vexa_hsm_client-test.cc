@@ -21,6 +21,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/security.h"
 #include "fs/hsm/src/common/findslot.h"
+#include "fs/hsm/src/common/kmip_configuration.h"
 #include "fs/hsm/src/common/p11utils.h"
 #include "fs/proto/security.pb.h"
 #include "tests/support/keystore.h"
@@ -40,6 +41,8 @@ std::string Ask(VexaHSMClient* client, hsm_key_type type, hsm_key_src* source = 
                       : client->getDareKey(buffer, &length, source ? source : &unused);
   return err ? "error " + std::to_string(err) : key;
 }
+
+std::string ZuveKeyOf(VexaHSMClient&& client) { return Ask(&client, HSM_KEY_TYPE_ZUVE); }
 
 // A ticket for user 7, as a server with this key makes it.
 std::string SealTicket(const std::string& zuveKey) {
@@ -221,6 +224,38 @@ TEST_F(HsmClientTest, Failures) {
             "error " + std::to_string(EIO));
 }
 
+// Two stores are enabled, and the first one's configuration can't be read.
+TEST_F(HsmClientTest, GivesNoKeysOfAnotherStore) {
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  const std::string fileKey = store_.zuveKey, eio = "error " + std::to_string(EIO);
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  ASSERT_NE(store_.zuveKey, fileKey);
+  clk::TestTime time;
+  time.SkipSleeps();
+  namespace stdfs = std::filesystem;
+  const std::string folder = store_.home + "/conf/tokens/", kmip = folder + "vxhsm.conf",
+                    away = folder + "away";
+  stdfs::rename(kmip, away);
+  stdfs::create_symlink(kmip, kmip);
+  EXPECT_EQ(ZuveKeyOf({}), eio);
+  stdfs::remove(kmip);
+  std::ofstream(kmip) << test::ReadFile(away).substr(0, 300);
+  EXPECT_EQ(ZuveKeyOf({}), eio);
+  stdfs::rename(away, kmip);
+  EXPECT_EQ(ZuveKeyOf({}), store_.zuveKey);
+
+  // Its token isn't here, maybe only for a moment.
+  KMIPConfiguration config;
+  config._serial = "S0-1            ";
+  config._userPin = "1234";
+  config._enabled = 1;
+  ASSERT_EQ(config.writeConfigFile(), 0);
+  EXPECT_EQ(ZuveKeyOf({}), eio);
+  // The other store was set up later.
+  ASSERT_EQ(store_.SetUp("file"), 0);
+  EXPECT_EQ(ZuveKeyOf({}), fileKey);
+}
+
 TEST_F(HsmClientTest, FindsItsTokenAmongOthers) {
   ASSERT_EQ(store_.SetUp("file"), 0);
   const std::string tokens = test::ReadFile(store_.token);
@@ -300,8 +335,6 @@ class SoftHsmTest : public testing::Test {
  protected:
   test::KeyStore store_{true};
 };
-
-std::string ZuveKeyOf(VexaHSMClient&& client) { return Ask(&client, HSM_KEY_TYPE_ZUVE); }
 
 TEST_F(SoftHsmTest, EachKeyIsItsOwn) {
   ASSERT_EQ(store_.SetUp("kmip"), 0);

@@ -6,6 +6,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -14,6 +15,7 @@
 #include <memory>
 #include <sstream>
 #include <thread>
+#include <vector>
 
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
@@ -148,6 +150,25 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
   EXPECT_EQ(TicketOf("two"), two);
 }
 
+// Programs that read the file stop at such a ticket.
+TEST_F(SignOnTest, TicketsThatDontOpenComeLast) {
+  const auto names = [this] {
+    std::istringstream lines(test::ReadFile(ticket_));
+    std::string all;
+    for (std::string cluster, ticket; lines >> cluster >> ticket;) all += cluster + " ";
+    return all;
+  };
+  SetFault(0, "seal");
+  ASSERT_EQ(SignOn(), 0);
+  EXPECT_EQ(names(), "two one ");
+  std::ofstream(ticket_, std::ios::app) << "elsewhere " << TicketOf("two") << "\n";
+  ASSERT_EQ(SignOn(), 0);
+  EXPECT_EQ(names(), "elsewhere two one ");
+  SetFault(1, "status");
+  ASSERT_EQ(SignOn(), 0);
+  EXPECT_EQ(names(), "elsewhere two one ");
+}
+
 // Otherwise they would be this user's afterwards.
 TEST_F(SignOnTest, StrangersTicketsAreNotTakenOver) {
   if (geteuid() != 0) GTEST_SKIP() << "needs root";
@@ -199,6 +220,40 @@ TEST_F(SignOnTest, UnusableFiles) {
                                nullptr, nullptr),
             -1);
   EXPECT_EQ(SignOn(), 0);
+}
+
+// Each token is good for one log-in.
+TEST_F(SignOnTest, ProcessesLogInAtOnce) {
+  setenv("VEXA_JWT_TOKEN_LOCATION", token_.c_str(), 1);
+  setenv("VEXA_TICKETFILE_LOCATION", ticket_.c_str(), 1);
+  const auto connect = [](const char* cluster) {
+    int err = 0;
+    return connectCluster(cluster, {}, &err) ? 0 : err;
+  };
+  const auto inProcess = [](auto run) {
+    const pid_t process = fork();
+    if (process == 0) _exit(run());
+    return process;
+  };
+  const auto result = [](pid_t process) {
+    int status = -1;
+    waitpid(process, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  };
+  std::vector<pid_t> processes;
+  for (int i = 0; i < 6; ++i)
+    processes.push_back(inProcess([&] { return connect(kNames[i % 2]); }));
+  for (const pid_t process : processes) EXPECT_EQ(result(process), 0);
+
+  // Nobody else logs in.
+  std::filesystem::remove(ticket_);
+  Write(token_, "unknown");
+  EXPECT_EQ(result(inProcess([&] {
+              clk::TestTime time;
+              time.SkipSleeps();
+              return connect("one");
+            })),
+            EACCES);
 }
 
 // Writes `text` to a file, unless it is empty, and returns what the file holds.

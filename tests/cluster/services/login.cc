@@ -14,6 +14,7 @@
 #include <sstream>
 #include <thread>
 
+#include "fs/common/newfile.h"
 #include "tests/cluster/cluster.h"
 #include "tests/cluster/control/hex.h"
 #include "tests/cluster/services/certificates.h"
@@ -157,6 +158,7 @@ std::string Login::Answer(const std::string& body, const std::string& fault) {
     response.set_status(EACCES);
     response.set_error("unknown token");
   }
+  if (fault == "seal" && person) response.mutable_vexaticket()->replace(0, 8, "damaged/");
   if (fault == "line") response.mutable_vexaticket()->insert(0, "\none ");
   const std::string text = Base64(response.SerializeAsString());
   return fault == "cut" ? text.substr(0, text.size() / 8 * 4) : text;
@@ -165,6 +167,7 @@ std::string Login::Answer(const std::string& body, const std::string& fault) {
 // Returns the token's user, and replaces the token with `next`.
 std::string Login::Exchange(const std::string& token, std::string* next) {
   fs::MutexLock lock(mutex_);
+  const fs::FileLock file(tokens_);
   std::istringstream lines(ReadFile(tokens_));
   std::string user, rest;
   for (std::string known, name; lines >> known >> name;) {
@@ -210,8 +213,8 @@ bool StartLogin(const Options& options, const Users& users, const Secrets* secre
   orders->Add("login-fault [WORD]",
               "the login service, from now on: \"silent\" answers nothing, \"status\" refuses, "
               "\"http\" is an error of the web server, \"cut\" loses half of the answer, \"line\" "
-              "begins the ticket with a line break, \"authority\" and \"host\" show another one's "
-              "certificate",
+              "begins the ticket with a line break, \"seal\" gives one that doesn't open, "
+              "\"authority\" and \"host\" show another one's certificate",
               [login](std::istream& words, Orders::Lines*) {
                 std::string fault;
                 words >> fault;

@@ -1,11 +1,16 @@
 // New keys on the token.
 #include <cstring>
+#include <filesystem>
+#include <set>
 #include <vector>
 
+#include "fs/common/clock.h"
+#include "fs/common/newfile.h"
 #include "fs/hsm/src/common/backend.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/osslcrypto.h"
 #include "fs/hsm/src/common/p11utils.h"
+#include "fs/hsm/src/common/settings.h"
 
 namespace vexa::fs::hsm {
 
@@ -66,6 +71,47 @@ void AddUses(KeyTemplate* key) {
   key->AddTrue(CKA_EXTRACTABLE);
 }
 
+// Gives the key with these names, or the one that `make` makes if there is none. Set-ups with the
+// same settings do so one after the other. Those on other machines may make keys at the same time:
+// then the one with the smallest UUID stays. Each set-up removes only its own, and takes a key only
+// when there is no other, another's only at the second look: that one may be about to go.
+template <typename F>
+CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* keyName,
+                const char* clusterName, F make, std::string* uuid) {
+  constexpr int kMaxLooks = 20;
+  constexpr int64_t kPauseMs = 10;  // longer by that each time, 1.9 s together
+  CK_RV rv = getAESKey(p11, session, keyName, clusterName, uuid);
+  if (rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
+  // The file itself may be replaced.
+  const FileLock lock(std::filesystem::path(SimpleConfigLoader::getConfigPath()).parent_path());
+  std::string own, seen;
+  for (int i = 0; i < kMaxLooks; ++i) {
+    std::set<std::string> uuids;
+    rv = getAESKeyUUIDs(p11, session, keyName, clusterName, &uuids);
+    if (rv == CKR_OK) {
+      if (uuids.empty() && own.empty()) {
+        if ((rv = make(&own)) != CKR_OK) return rv;
+        continue;
+      }
+      if (uuids.size() < 2) {
+        *uuid = uuids.empty() ? own : *uuids.begin();
+        if (*uuid == own || *uuid == seen) return CKR_OK;
+        seen = *uuid;
+        continue;
+      }
+      if (!own.empty() && own != *uuids.begin()) {
+        removeAESKey(p11, session, own);
+        own.clear();
+      }
+    } else if (rv != CKR_OBJECT_HANDLE_INVALID) {  // which another set-up has just removed
+      return rv;
+    }
+    clk::SleepMs(i * kPauseMs);
+  }
+  HSM_LOG(kHsmError, "There are several keys with the name %s", keyName);
+  return CKR_FUNCTION_FAILED;
+}
+
 bool IsRefusedTemplate(CK_RV rv) {
   return rv == CKR_ATTRIBUTE_READ_ONLY || rv == CKR_ATTRIBUTE_TYPE_INVALID ||
          rv == CKR_TEMPLATE_INCONSISTENT || rv == CKR_TEMPLATE_INCOMPLETE;
@@ -121,9 +167,10 @@ CK_RV generateAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE h
 CK_RV generateOrGetAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                           const char* clusterName, const char* inUUID, const char* inRekeyUUID,
                           std::string* outUUID) {
-  const CK_RV rv = getAESKey(p11, hSession, keyName, clusterName, outUUID);
-  if (rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
-  return generateAESKey(p11, hSession, keyName, clusterName, inUUID, inRekeyUUID, outUUID);
+  const auto make = [&](std::string* uuid) {
+    return generateAESKey(p11, hSession, keyName, clusterName, inUUID, inRekeyUUID, uuid);
+  };
+  return GetOrMake(p11, hSession, keyName, clusterName, make, outUUID);
 }
 
 CK_RV generateOrGetAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
@@ -177,14 +224,12 @@ CK_RV generateOrImportOrGetAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11,
   const char* const type = isDare ? "DARE" : "ZUVE";
   HSM_LOG(kHsmInfo, "Generating or importing %s key, name %s, cluster %s", type, keyName,
           clusterName);
-  CK_RV rv = getAESKey(p11, hSession, keyName, clusterName, outUUID);
-  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
-    if (existingKey) {
-      return importAESKeyAndGetKeyMaterial(p11, hSession, keyName, clusterName, existingKey, inUUID,
-                                           outUUID, keyMaterial);
-    }
-    rv = generateAESKey(p11, hSession, keyName, clusterName, inUUID, nullptr, outUUID);
-  }
+  const auto make = [&](std::string* uuid) {
+    return existingKey ? importAESKeyAndGetKeyMaterial(p11, hSession, keyName, clusterName,
+                                                       existingKey, inUUID, uuid, keyMaterial)
+                       : generateAESKey(p11, hSession, keyName, clusterName, inUUID, nullptr, uuid);
+  };
+  const CK_RV rv = GetOrMake(p11, hSession, keyName, clusterName, make, outUUID);
   if (rv != CKR_OK) {
     HSM_LOG(kHsmError, "Failed to generate %s key, rv=0x%08lX. Error: %s", type, rv,
             get_p11_error_string(rv));

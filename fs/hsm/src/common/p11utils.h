@@ -9,6 +9,7 @@
 #include <p11-kit/pkcs11.h>
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -45,7 +46,8 @@ CK_RV generateAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE h
                                       const char* keyName, const char* clusterName,
                                       const char* inUUID, const char* inRekeyUUID,
                                       std::string* outUUID, std::string* keyMaterial);
-// These create a key only when it is certain that the token has none with these names.
+// These create a key only when it is certain that the token has none with these names. If several
+// programs do so at once, all get the same key.
 CK_RV generateOrGetAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                           const char* clusterName, const char* inUUID, const char* inRekeyUUID,
                           std::string* outUUID);
@@ -68,6 +70,10 @@ CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSe
 // key gets a UUID here.
 CK_RV readOrGiveUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE key,
                      std::string* outUUID);
+// All keys with these names; maybe none.
+CK_RV getAESKeyUUIDs(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                     const char* clusterName, std::set<std::string>* uuids);
+CK_RV removeAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& UUID);
 
 // ---- For the set-up
 

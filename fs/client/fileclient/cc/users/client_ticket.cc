@@ -52,6 +52,19 @@ int ClientTicket::Start() {
   return 0;
 }
 
+bool ClientTicket::AwaitTicket(const std::string& path) {
+  constexpr int64_t kMaxWaitMs = 2000, kPauseMs = 20;
+  const NoSecurityLog quiet;
+  const int64_t end = clk::MonoMs() + kMaxWaitMs;
+  TicketAndKey ticket;
+  while (access(path.c_str(), R_OK) != 0 || GetTicket(&ticket) != 0 ||
+         !Security::IsTicketAndKeyUsable(ticket)) {
+    if (clk::MonoMs() >= end) return false;
+    clk::SleepMs(kPauseMs);
+  }
+  return true;
+}
+
 int ClientTicket::CheckAndGetTicket() {
   const std::string path = Security::GetUserTicketAndKeyFileLocation();
   if (access(path.c_str(), R_OK) == 0) {
@@ -62,8 +75,13 @@ int ClientTicket::CheckAndGetTicket() {
           client_->clusterName().c_str(), err);
     return err;
   }
-  if (const int err = GetTicketUsingToken()) return err;
-  return HasValidUserTicket() ? 0 : EINVAL;
+  const int err = GetTicketUsingToken();
+  if (err && err != EACCES) return err;
+  // A server may accept a token only once. If another process has just used it, that one is about
+  // to store the ticket.
+  if (AwaitTicket(path)) return 0;
+  if (err) return err;
+  return HasValidUserTicket() ? 0 : EINVAL;  // logs why
 }
 
 int ClientTicket::GetTicketUsingToken() {

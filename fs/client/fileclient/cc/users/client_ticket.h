@@ -29,6 +29,8 @@ class ClientTicket {
  private:
   int GetTicket(TicketAndKey* ticket);
   bool HasValidUserTicket();
+  // Waits until the file has a valid one, two seconds at most.
+  bool AwaitTicket(const std::string& path);
   int CheckAndGetTicket();
   int CheckAndRenewTicket(int64_t marginSec);
   int GetTicketUsingToken();

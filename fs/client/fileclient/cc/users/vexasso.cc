@@ -107,6 +107,14 @@ bool GetChangeTime(const char* path, int64_t* ns) {
   return true;
 }
 
+// Whether a line of a ticket file ends in a ticket.
+bool HoldsTicket(std::string_view line) {
+  NextWord(&line);
+  ServerKeyType type;
+  TicketAndKey ticket;
+  return ParseTicketEntry(NextWord(&line), &type, &ticket) == 0;
+}
+
 // ---- The exchange ------------------------------------------------------------------------------
 
 struct SignOn {
@@ -116,9 +124,10 @@ struct SignOn {
   const char* trustStorePath;
   bool verbose;
   bool isDefaultToken;
-  // The tickets so far: the clusters' names, and the lines for the ticket file.
+  // The tickets so far: the clusters' names, and the lines for the ticket file. Those that don't
+  // open are apart: they come last, because programs that read the file stop there.
   std::set<std::string> clusters = {};
-  std::string tickets = {};
+  std::string tickets = {}, closedTickets = {};
 
   bool SendRequestInternal(const std::string& cluster, const ZUVEHost& host, const IpAddr& address);
   void AskCluster(const ClusterConfEntry& cluster);
@@ -161,8 +170,9 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
   const std::string& ticket = response.vexaticket();
   const bool good = !ticket.empty() && ticket.find_first_of(" \t\r\n") == std::string::npos;
   if (good) {
+    const std::string line = cluster + " " + ticket;
     clusters.insert(cluster);
-    tickets += cluster + " " + ticket + "\n";
+    (HoldsTicket(line) ? tickets : closedTickets) += line + "\n";
   }
   const int tokenStatus = good ? UpdateTokens(accessTokenPath, response) : -1;
   fprintf(stderr, "%s updateticket status %d updateToken status %d from %s %s tid %lu\n",
@@ -179,34 +189,28 @@ void SignOn::AskCluster(const ClusterConfEntry& cluster) {
   }
 }
 
-// Whether a line of a ticket file ends in a ticket.
-bool HoldsTicket(std::string_view line) {
-  NextWord(&line);
-  ServerKeyType type;
-  TicketAndKey ticket;
-  return ParseTicketEntry(NextWord(&line), &type, &ticket) == 0;
-}
-
 // The old tickets of all other clusters, and the new ones.
 int SignOn::WriteTickets(const char* path) const {
   // Others may be renewing tickets, too. The ticket file may not be there yet; the token is.
   const FileLock lock(accessTokenPath);
-  std::string content, old;
+  std::string content, closed, old;
   const int err = ReadTicketFile(path, &old);
   if (err && err != ENOENT) return err;
   // Programs that read the file stop at a damaged line. If this process lacks the key to open
   // tickets, it can't tell which lines are damaged.
-  const bool canOpen = HoldsTicket(tickets.substr(0, tickets.find('\n')));
+  const bool canOpen = !tickets.empty();
   for (std::string_view text = old; !text.empty();) {
     const std::string_view line = NextLine(&text);
     std::string_view rest = line;
     const std::string_view name = NextWord(&rest);
     if (name.empty() || clusters.contains(std::string(name))) continue;
-    if (canOpen && name[0] != '#' && !HoldsTicket(line)) continue;
-    content += line;
-    content += '\n';
+    const bool opens = name[0] == '#' || HoldsTicket(line);
+    if (canOpen && !opens) continue;
+    std::string& lines = opens ? content : closed;
+    lines += line;
+    lines += '\n';
   }
-  return ReplaceFile(path, content + tickets);
+  return ReplaceFile(path, content + tickets + closed + closedTickets);
 }
 
 }  // namespace
@@ -251,7 +255,7 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
   // Its options are ignored, because this process may use another list.
   ClusterConfParser list(clusterConfPath, false);
   while (const ClusterConfEntry* entry = list.GetNextEntry()) signOn.AskCluster(*entry);
-  if (signOn.tickets.empty()) return -1;
+  if (signOn.clusters.empty()) return -1;
   const int err = signOn.WriteTickets(ticketPath);
   if (err == 0) return 0;
   fprintf(stderr, "%s unable to write to %s errno %d numTickets %zu tid %lu\n",
