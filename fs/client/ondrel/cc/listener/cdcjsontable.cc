@@ -1,4 +1,5 @@
 // Changes to rows of documents.
+#include <cerrno>
 #include <optional>
 #include <vector>
 
@@ -129,8 +130,10 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   }
   text->SetMost(MostText(row.bytes.size(), plainSize));
   if (text->IsTooLong()) return false;
-  constexpr size_t kLarge = 4 << 20;
-  if (plainSize > kLarge) text->AwaitTurn();
+  // Smaller documents can't take too much memory, as it grows less than a hundredfold.
+  constexpr size_t kLarge = 4 << 20, kMostMemory = 512 << 20;
+  const bool isLarge = plainSize > kLarge;
+  if (isLarge) text->AwaitTurn();
 
   // A small document stays in memory beside its text, which saves time.
   constexpr size_t kSmall = 4 << 10;
@@ -138,7 +141,10 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   Arena* const arena = plainSize > kSmall ? &unpacked.emplace(ArenaDbg::TagOndrel) : row.arena;
   JsonRecord record(row.key(), arena);
   const auto rowTime = static_cast<uint64_t>(row.crow.timestamp());
-  if (JsonCoDec::decode(arena, row.families, families, &record, rowTime) != 0) return false;
+  const int err =
+      JsonCoDec::decode(arena, row.families, families, &record, rowTime, isLarge ? kMostMemory : 0);
+  if (err == E2BIG) text->SetMost(0);
+  if (err) return false;
 
   const Document& doc = *record.getDocument();
   const TimeDescriptor& times = doc.Times();
