@@ -150,8 +150,8 @@ TEST_F(ChangeTest, Documents) {
   EXPECT_EQ(Text(), R"({"_id":"","$opType":"$RECORD_DELETE","$opTime":9})");
   bytes_[0] = FIELD_TYPE_BINARY;
   EXPECT_EQ(Text(), R"({"_id":{"$binary":""},"$opType":"$RECORD_DELETE","$opTime":9})");
-  bytes_[0] = FIELD_TYPE_INT8;
-  EXPECT_EQ(Text(), "null");
+  bytes_[0] = FIELD_TYPE_INT8;  // tables take such keys, too
+  EXPECT_EQ(Text(), R"({"_id":{"$binary":"BA=="},"$opType":"$RECORD_DELETE","$opTime":9})");
 }
 
 // Anyone who may write to the table could use up the memory of all programs that follow it.

@@ -28,28 +28,19 @@ static bool HasAllBytes(const CDCRow& row) {
   return size <= row.bytes.size();
 }
 
-// Keys of document rows begin with their type.
-static bool AddKey(const StringRef& key, bool isJson, CDCText* text) {
+// Keys of document rows begin with their type, but tables take others, too: those are told whole.
+static void AddKey(const StringRef& key, bool isJson, CDCText* text) {
   text->Add("\"_id\":");
-  if (key.empty()) {
-    text->Add("\"\"");
-    return true;
-  }
+  if (key.empty()) return text->Add("\"\"");
   const StringRef value(key.data() + 1, key.size() - 1);
-  if (!isJson) {
-    text->AddBinary(key);
-  } else if (key.data()[0] == FIELD_TYPE_UTF8) {
-    text->AddString(value);
-  } else if (key.data()[0] == FIELD_TYPE_BINARY) {
-    text->AddBinary(value);
-  } else {
-    return false;
-  }
-  return true;
+  const char type = isJson ? key.data()[0] : '\0';
+  if (type == FIELD_TYPE_UTF8) return text->AddString(value);
+  text->AddBinary(type == FIELD_TYPE_BINARY ? value : key);
 }
 
 static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
-  if (!HasAllBytes(row) || !AddKey(row.key(), isJson, text)) return false;
+  if (!HasAllBytes(row)) return false;
+  AddKey(row.key(), isJson, text);
   if (row.crow.isdelete()) {
     AddRowOp(row, "$RECORD_DELETE", static_cast<uint64_t>(row.crow.rowdelentrytimestamp()), text);
     return true;
