@@ -227,10 +227,7 @@ int JsonCoDec::decode(Arena* arena, const CfIdPathMap& paths, std::span<const Pe
   std::vector<Share> shares;
   if (const int err = SortShares(paths, buffers, &shares)) return err;
 
-  constexpr size_t kGrowth = 64;
-  size_t stored = 0;
-  for (const PerCFRowCol& b : buffers) stored += b.cfRowCol.size();
-  MemoryLimit limit = {arena, arena->blocksMemSz() + std::max(most, kGrowth * stored)};
+  MemoryLimit limit = {arena, arena->blocksMemSz() + most};
   const JsonParserCallbacks check = {&limit, nullptr, &CheckMemory, nullptr, nullptr};
   const JsonParserCallbacks* const checks[] = {&check};
 
@@ -278,7 +275,7 @@ int JsonCoDec::decode(Arena* arena, Inode* table, std::span<const PerCFRowCol> b
     const int err = t.schema().GetFamily(b.cfid, &schema, &family);
     if (err) return err == ENOENT ? EINVAL : err;
   }
-  constexpr size_t kMostInStreams = 8 << 20;
+  constexpr size_t kMostInStreams = 16 << 20;
   const size_t most = schema->ondrel ? kMostInStreams : 0;
   return schema->paths ? decode(arena, *schema->paths, buffers, rec, 0, most) : EINVAL;
 }

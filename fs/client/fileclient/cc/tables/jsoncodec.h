@@ -48,12 +48,11 @@ class JsonCoDec {
   // refers to the buffers. Without `rowTime`, times that weren't stored remain placeholders.
   //
   // A few kilobytes can unpack to gigabytes. For rows that the program hasn't asked for, `most`
-  // limits that: E2BIG when the document takes more memory, and also more than 64 times the
-  // buffers' size. 0: no limit.
+  // limits that: E2BIG when the document takes more memory. 0: no limit.
   static int decode(Arena* arena, const CfIdPathMap& paths, std::span<const PerCFRowCol> buffers,
                     JsonRecord* rec, uint64_t rowTime = 0, size_t most = 0);
   // The same for a row of an open table. If it has an unknown family, asks the server. Only rows of
-  // streams, which are small, have a limit.
+  // streams have a limit: what is read of them this way is small.
   static int decode(Arena* arena, Inode* table, std::span<const PerCFRowCol> buffers,
                     JsonRecord* rec);
 };

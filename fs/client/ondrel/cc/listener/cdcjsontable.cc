@@ -1,4 +1,5 @@
 // Changes to rows of documents.
+#include <algorithm>
 #include <cerrno>
 #include <optional>
 #include <vector>
@@ -130,8 +131,9 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   }
   text->SetMost(MostText(row.bytes.size(), plainSize));
   if (text->IsTooLong()) return false;
-  // Smaller documents can't take too much memory, as it grows less than a hundredfold.
-  constexpr size_t kLarge = 4 << 20, kMostMemory = 512 << 20;
+  // Memory grows less than a hundredfold, so only large documents need a limit. If they weren't
+  // compressed, they stay below it.
+  constexpr size_t kLarge = 4 << 20, kGrowth = 64, kMostMemory = 512 << 20;
   const bool isLarge = plainSize > kLarge;
   if (isLarge) text->AwaitTurn();
 
@@ -142,7 +144,8 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   JsonRecord record(row.key(), arena);
   const auto rowTime = static_cast<uint64_t>(row.crow.timestamp());
   const int err =
-      JsonCoDec::decode(arena, row.families, families, &record, rowTime, isLarge ? kMostMemory : 0);
+      JsonCoDec::decode(arena, row.families, families, &record, rowTime,
+                        isLarge ? std::max(kMostMemory, kGrowth * row.bytes.size()) : 0);
   if (err == E2BIG) text->SetMost(0);
   if (err) return false;
 
