@@ -156,11 +156,10 @@ static Places ToPlaces(const std::vector<uint8_t>& number) {
     end -= size;
     pieces.push_back(ToPlaces(&number[end], size));
   }
-  if (pieces.empty()) return {};
+  if (pieces.size() < 2) return pieces.empty() ? Places() : std::move(pieces.front());
   std::vector<uint8_t> one(kPiece + 1);
   one[0] = 1;
-  for (Places weight = ToPlaces(one.data(), one.size());
-       pieces.size() > 1;) {  // of each second one
+  for (Places weight = ToPlaces(one.data(), one.size());;) {  // of each second one
     Places factor = weight;
     factor.resize(std::bit_ceil(2 * weight.size()));
     Transform(&factor, false);

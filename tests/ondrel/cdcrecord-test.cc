@@ -17,6 +17,7 @@
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/common/arena.h"
 #include "fs/common/compressor.h"
+#include "fs/common/rowfmt/compresseddoc.h"
 #include "fs/common/rowfmt/jsonreducer.h"
 #include "fs/common/rowfmt/rowcol.h"
 #include "fs/common/rowfmt/rowcoltime.h"
@@ -149,8 +150,8 @@ TEST_F(ChangeTest, Documents) {
   EXPECT_EQ(Text(), R"({"_id":"","$opType":"$RECORD_DELETE","$opTime":9})");
   bytes_[0] = FIELD_TYPE_BINARY;
   EXPECT_EQ(Text(), R"({"_id":{"$binary":""},"$opType":"$RECORD_DELETE","$opTime":9})");
-  bytes_[0] = FIELD_TYPE_INT8;
-  EXPECT_EQ(Text(), "null");
+  bytes_[0] = FIELD_TYPE_INT8;  // tables take such keys, too
+  EXPECT_EQ(Text(), R"({"_id":{"$binary":"BA=="},"$opType":"$RECORD_DELETE","$opTime":9})");
 }
 
 // Anyone who may write to the table could use up the memory of all programs that follow it.
@@ -190,6 +191,42 @@ TEST_F(ChangeTest, ValuesOfControlCharacters) {
   EXPECT_LT(growth(0), 1u << 20);
   set(50 << 20);
   EXPECT_LT(growth(E2BIG), 1u << 20);
+}
+
+// Or what the text is made from, as each of these empty maps takes some hundred bytes.
+TEST_F(ChangeTest, SmallRowsThatTakeMuchMemory) {
+  constexpr size_t kMaps = 3'000'000;
+  const string map = {FIELD_TYPE_DOCUMENT, 0, 0x15, 0, 0};
+  string doc = {0, 0x15};
+  for (size_t i = 0; i < kMaps; ++i) doc += map;
+  doc += '\0';
+  Arena packed(ArenaDbg::TagMisc);
+  SetKey("\x03k", 5);
+  change_.set_isjson(true);
+  AddFamily(1, string(CompressSerializedDoc(doc, CompressionType::LZ4, &packed).view()));
+  EXPECT_LT(bytes_.size(), 200'000U);
+  int err = 0;
+  EXPECT_FALSE(recAsJsonString(&arena_, families_, change_, bytes_, &err).data());
+  EXPECT_EQ(err, E2BIG);
+}
+
+// Long decimals take time.
+TEST_F(ChangeTest, LongDecimals) {
+  const string digits(70'000, '\1');
+  for (const auto& [length, count] : {std::pair(70'000U, 1), {1000U, 1100}}) {
+    const DecimalValue decimal{0, 0, length, reinterpret_cast<const int8_t*>(digits.data())};
+    DocValue value;
+    value.SetDecimal(&decimal);
+    const std::vector<DocValue*> values(static_cast<size_t>(count), &value);
+    for (const int some : {count / 2, count}) {
+      Document* const doc = NewDocument();
+      doc->setArray("v", values.data(), some);
+      SetDocument("k", doc, 5);
+      int err = 0;
+      recAsJsonString(&arena_, families_, change_, bytes_, &err);
+      EXPECT_EQ(err, some == count ? E2BIG : 0) << length;
+    }
+  }
 }
 
 TEST_F(ChangeTest, CompressedDocuments) {

@@ -411,7 +411,7 @@ TEST_F(ConsumerTest, TabletsBeginAtMessagesThatAreThere) {
 
 // A change of a document row, as a table's topic contains it.
 static std::string MessageOf(Arena* arena, Document* doc,
-                             uint32_t compression = CompressionType::OFF) {
+                             uint32_t compression = CompressionType::OFF, int32_t familyId = 1) {
   std::vector<SerFamInfo> families(1);
   families[0].famId = 1;
   families[0].clientCompressionType = compression;
@@ -423,7 +423,7 @@ static std::string MessageOf(Arena* arena, Document* doc,
   change.mutable_crow()->set_compressedkeylength(static_cast<uint32_t>(row.size()));
   change.mutable_crow()->set_timestamp(5);
   FamilyValueIndex* const family = change.mutable_crow()->add_families();
-  family->set_id(1);
+  family->set_id(familyId);
   family->set_length(static_cast<uint32_t>(shares.front().cfRowCol.size()));
   row += shares.front().cfRowCol.view();
   const std::string description = change.SerializeAsString();
@@ -516,6 +516,55 @@ TEST_F(ConsumerTest, ChangesOfTables) {
   EXPECT_EQ(results.Reported().front()->getMessageCount(), 1U);
 }
 
+// A table has a new column family, which the topic names only after the first change that has it.
+TEST_F(ConsumerTest, FamiliesAreNamedLate) {
+  clk::TestTime time;
+  CreateTopic("t");
+  const auto name = [this](int32_t id) {
+    ChangeTopic("t", [id](OndrelTopicMetaEntry* topic) { AddFamily(topic, id, ""); });
+  };
+  name(2);
+  Arena arena(ArenaDbg::TagMisc);
+  Document* const doc = Document::Alloc(&arena, true, false);
+  doc->set("a", int64_t{7});
+  const std::string known = MessageOf(&arena, doc, CompressionType::OFF, 2);
+  const std::string late = MessageOf(&arena, doc);
+  std::vector<DocValue*> messages;
+  for (const std::string* const change : {&known, &late, &known}) {
+    Document* const message = Document::Alloc(&arena, false, false);
+    message->set("v", change->data(), static_cast<uint32_t>(change->size()));
+    messages.push_back(message->AsDocValue());
+  }
+  Document* const row = Document::Alloc(&arena, true, false);
+  row->setArray("m", messages.data(), 3);
+  row->set("c", int8_t{3});
+  PutRow(&arena, row, true);
+  SendValue("t", 1, known);
+
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  uint32_t count = 0, errors = 0;
+  const auto poll = [&] {
+    ListenerResultSet results(config_);
+    EXPECT_EQ(consumer_->Poll(&results, 0), 0);
+    for (const ListenerResultSetFeed* const feed : results.Reported()) {
+      count += feed->getMessageCount();
+      errors += feed->error() == EIO;
+    }
+  };
+  const auto pollLater = [&] {
+    time.Advance(50);
+    poll();
+  };
+  // What comes before that change isn't held up, nor are other partitions.
+  EXPECT_TRUE(Eventually([&] { return poll(), count == 2; }));
+  EXPECT_EQ(errors, 0U);
+  EXPECT_TRUE(Eventually([&] { return pollLater(), errors > 0; }));
+  EXPECT_EQ(count, 2U);
+  name(1);
+  EXPECT_TRUE(Eventually([&] { return pollLater(), count == 4; }));
+}
+
 // Small changes whose texts are a thousand times as long. Too many of them for the memory lie in
 // one row, and some in others.
 TEST_F(ConsumerTest, ChangesThatGrow) {
@@ -564,7 +613,7 @@ TEST_F(ConsumerTest, ChangesThatGrow) {
   TopicCdcInfo table;
   table.jsonPaths.InsertOrReplace(1, "");
   MessageRow some{.messages = raw};
-  EXPECT_EQ(DecodeCDCRecord(&arena, OndrelTopicFeed(path_, "t", 0, false), table, &some), 0);
+  EXPECT_EQ(DecodeCDCRecord(&arena, OndrelTopicFeed(path_, "t", 0, false), table, true, &some), 0);
   EXPECT_EQ(some.messages.size(), ScanBuffer::kFull / (6 * kSize) + 1);
 }
 

@@ -11,6 +11,8 @@
 #include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/common/arena.h"
+#include "fs/common/compressor.h"
+#include "fs/common/rowfmt/compresseddoc.h"
 #include "fs/common/rowfmt/jsonreducer.h"
 #include "fs/common/rowfmt/rowcoltime.h"
 
@@ -299,6 +301,25 @@ TEST_F(JsonCodecTest, RefusesWhatItCannotJoin) {
   std::vector<PerCFRowCol> out;
   EXPECT_EQ(JsonCoDec::encode(&arena_, &families_, JsonRecord({}, &arena_), &out), EINVAL);
   EXPECT_EQ(Decode({}).getDocument()->NumChild(), 0u);
+}
+
+// Only readers that set a limit refuse what unpacks to much.
+TEST_F(JsonCodecTest, LimitsMemory) {
+  AddFamily(1, "");
+  std::string maps = {0, 0x15};
+  for (int i = 0; i < 100'000; ++i) maps += {FIELD_TYPE_DOCUMENT, 0, 0x15, 0, 0};
+  maps += '\0';
+  const StringRef packed = CompressSerializedDoc(maps, CompressionType::LZ4, &arena_);
+  const struct {
+    StringRef bytes;
+    size_t most;
+    int err;
+  } cases[] = {{packed, 1 << 20, E2BIG}, {packed, 50 << 20, 0}, {packed, 0, 0}};
+  for (const auto& c : cases) {
+    const PerCFRowCol share = {1, c.bytes};
+    JsonRecord rec(StringRef("key"), &arena_);
+    EXPECT_EQ(JsonCoDec::decode(&arena_, paths_, {&share, 1}, &rec, 0, c.most), c.err) << c.most;
+  }
 }
 
 TEST_F(JsonCodecTest, Records) {

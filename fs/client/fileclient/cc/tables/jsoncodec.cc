@@ -171,6 +171,17 @@ int SortShares(const CfIdPathMap& paths, std::span<const PerCFRowCol> buffers,
   return twice ? EINVAL : 0;
 }
 
+struct MemoryLimit {
+  const Arena* arena;
+  size_t most;  // of the arena's size
+};
+
+// Called for each element that is parsed.
+int CheckMemory(void* limit, DocKeyValue*, int) {
+  const auto& [arena, most] = *static_cast<const MemoryLimit*>(limit);
+  return arena->blocksMemSz() > most ? E2BIG : 0;
+}
+
 }  // namespace
 
 std::vector<SerFamInfo> JsonCoDec::FamiliesOf(const TableSchema& schema) {
@@ -208,7 +219,7 @@ int JsonCoDec::encode(Arena* arena, std::vector<SerFamInfo>* families, const Jso
 }
 
 int JsonCoDec::decode(Arena* arena, const CfIdPathMap& paths, std::span<const PerCFRowCol> buffers,
-                      JsonRecord* rec, uint64_t rowTime) {
+                      JsonRecord* rec, uint64_t rowTime, size_t most) {
   if (rec->getDocument()) {
     printf("ERROR: Caller should provide a record without a document set.");
     return EINVAL;
@@ -216,14 +227,18 @@ int JsonCoDec::decode(Arena* arena, const CfIdPathMap& paths, std::span<const Pe
   std::vector<Share> shares;
   if (const int err = SortShares(paths, buffers, &shares)) return err;
 
+  MemoryLimit limit = {arena, arena->blocksMemSz() + most};
+  const JsonParserCallbacks check = {&limit, nullptr, &CheckMemory, nullptr, nullptr};
+  const JsonParserCallbacks* const checks[] = {&check};
+
   const TimeAndUniq rowTs{rowTime, 0};
   Document* root = nullptr;
   for (const Share& share : shares) {
     const StringRef& bytes = share.buffer->cfRowCol;
     Document* doc;
-    uint32_t err =
-        DecodeJsonDocFromBuffer(arena, bytes.data(), static_cast<uint32_t>(bytes.size()), true,
-                                rowTs.IsValidWithRefTime() ? &rowTs : nullptr, nullptr, 0, &doc);
+    uint32_t err = DecodeJsonDocFromBuffer(arena, bytes.data(), static_cast<uint32_t>(bytes.size()),
+                                           true, rowTs.IsValidWithRefTime() ? &rowTs : nullptr,
+                                           checks, most ? 1 : 0, &doc);
     if (err) {
       printf("cf %d doc parse failed for id=%u with %u.\n",
              static_cast<int>(share.buffer - buffers.data()), share.buffer->cfid, err);
@@ -260,7 +275,9 @@ int JsonCoDec::decode(Arena* arena, Inode* table, std::span<const PerCFRowCol> b
     const int err = t.schema().GetFamily(b.cfid, &schema, &family);
     if (err) return err == ENOENT ? EINVAL : err;
   }
-  return schema->paths ? decode(arena, *schema->paths, buffers, rec) : EINVAL;
+  constexpr size_t kMostInStreams = 16 << 20;
+  const size_t most = schema->ondrel ? kMostInStreams : 0;
+  return schema->paths ? decode(arena, *schema->paths, buffers, rec, 0, most) : EINVAL;
 }
 
 }  // namespace vexa::fs

@@ -1,6 +1,7 @@
 // Converts rows of documents to and from the bytes of their column families.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -45,9 +46,13 @@ class JsonCoDec {
 
   // Joins the families into one document and gives it to `rec`, which must have none. The document
   // refers to the buffers. Without `rowTime`, times that weren't stored remain placeholders.
+  //
+  // A few kilobytes can unpack to gigabytes. For rows that the program hasn't asked for, `most`
+  // limits that: E2BIG when the document takes more memory. 0: no limit.
   static int decode(Arena* arena, const CfIdPathMap& paths, std::span<const PerCFRowCol> buffers,
-                    JsonRecord* rec, uint64_t rowTime = 0);
-  // The same for a row of an open table. If it has an unknown family, asks the server.
+                    JsonRecord* rec, uint64_t rowTime = 0, size_t most = 0);
+  // The same for a row of an open table. If it has an unknown family, asks the server. Only rows of
+  // streams have a limit: what is read of them this way is small.
   static int decode(Arena* arena, Inode* table, std::span<const PerCFRowCol> buffers,
                     JsonRecord* rec);
 };

@@ -1,4 +1,6 @@
 // Changes to rows of documents.
+#include <algorithm>
+#include <cerrno>
 #include <optional>
 #include <vector>
 
@@ -129,8 +131,11 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   }
   text->SetMost(MostText(row.bytes.size(), plainSize));
   if (text->IsTooLong()) return false;
-  constexpr size_t kLarge = 4 << 20;
-  if (plainSize > kLarge) text->AwaitTurn();
+  // Memory grows less than a hundredfold, so only large documents need a limit. If they weren't
+  // compressed, they stay below it.
+  constexpr size_t kLarge = 4 << 20, kGrowth = 64, kMostMemory = 512 << 20;
+  const bool isLarge = plainSize > kLarge;
+  if (isLarge) text->AwaitTurn();
 
   // A small document stays in memory beside its text, which saves time.
   constexpr size_t kSmall = 4 << 10;
@@ -138,7 +143,11 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   Arena* const arena = plainSize > kSmall ? &unpacked.emplace(ArenaDbg::TagOndrel) : row.arena;
   JsonRecord record(row.key(), arena);
   const auto rowTime = static_cast<uint64_t>(row.crow.timestamp());
-  if (JsonCoDec::decode(arena, row.families, families, &record, rowTime) != 0) return false;
+  const int err =
+      JsonCoDec::decode(arena, row.families, families, &record, rowTime,
+                        isLarge ? std::max(kMostMemory, kGrowth * row.bytes.size()) : 0);
+  if (err == E2BIG) text->SetMost(0);
+  if (err) return false;
 
   const Document& doc = *record.getDocument();
   const TimeDescriptor& times = doc.Times();

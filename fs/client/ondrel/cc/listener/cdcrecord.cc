@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/client/ondrel/cc/listener/cdctext.h"
 #include "fs/common/rowfmt/docvalue.h"
@@ -28,33 +29,31 @@ static bool HasAllBytes(const CDCRow& row) {
   return size <= row.bytes.size();
 }
 
-// Keys of document rows begin with their type.
-static bool AddKey(const StringRef& key, bool isJson, CDCText* text) {
+// Keys of document rows begin with their type, but tables take others, too: those are told whole.
+static void AddKey(const StringRef& key, bool isJson, CDCText* text) {
   text->Add("\"_id\":");
-  if (key.empty()) {
-    text->Add("\"\"");
-    return true;
-  }
+  if (key.empty()) return text->Add("\"\"");
   const StringRef value(key.data() + 1, key.size() - 1);
-  if (!isJson) {
-    text->AddBinary(key);
-  } else if (key.data()[0] == FIELD_TYPE_UTF8) {
-    text->AddString(value);
-  } else if (key.data()[0] == FIELD_TYPE_BINARY) {
-    text->AddBinary(value);
-  } else {
-    return false;
-  }
-  return true;
+  const char type = isJson ? key.data()[0] : '\0';
+  if (type == FIELD_TYPE_UTF8) return text->AddString(value);
+  text->AddBinary(type == FIELD_TYPE_BINARY ? value : key);
 }
 
 static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
-  if (!HasAllBytes(row) || !AddKey(row.key(), isJson, text)) return false;
+  if (!HasAllBytes(row)) return false;
+  AddKey(row.key(), isJson, text);
   if (row.crow.isdelete()) {
     AddRowOp(row, "$RECORD_DELETE", static_cast<uint64_t>(row.crow.rowdelentrytimestamp()), text);
     return true;
   }
   return isJson ? AddDocumentChange(row, text) : AddCellChanges(row, text);
+}
+
+static bool KnowsFamilies(const CDCRow& row) {
+  const auto& families = row.crow.families();
+  return std::all_of(families.begin(), families.end(), [&](const FamilyValueIndex& family) {
+    return family.length() == 0 || row.families.Lookup(static_cast<uint32_t>(family.id()));
+  });
 }
 
 size_t MostText(size_t stored, size_t unpacked) {
@@ -68,9 +67,12 @@ StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawCh
   const size_t expected = 3 * row.size() + 256;  // enough for most changes
   CDCText text(arena, expected, MostText(row.size(), row.size()));
   text.Add('{');
-  const bool isWhole = AddChange({arena, families, change.crow(), row, change.initialcopy()},
-                                 change.isjson(), &text);
-  const int result = text.IsTooLong() ? E2BIG : isWhole ? 0 : EIO;
+  const CDCRow changed = {arena, families, change.crow(), row, change.initialcopy()};
+  const bool isWhole = AddChange(changed, change.isjson(), &text);
+  const int result = text.IsTooLong()         ? E2BIG
+                     : isWhole                ? 0
+                     : KnowsFamilies(changed) ? EIO
+                                              : ENODATA;
   if (err) *err = result;
   if (result) {
     char key[64];
@@ -78,7 +80,10 @@ StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawCh
                         std::min<size_t>(row.size(), change.crow().compressedkeylength()), key,
                         sizeof key);
     TRACE(StreamsListener, ERROR, "Fail to decode record %s, err %d: %s, %d families in %zu bytes",
-          key, result, result == E2BIG ? "its text would be too long" : "damaged, or not known yet",
+          key, result,
+          result == E2BIG ? "it would be too large"
+          : result == EIO ? "it is damaged"
+                          : "it has a column family that isn't known yet",
           change.crow().families_size(), row.size());
     return {};
   }

@@ -21,8 +21,9 @@ class RawChangeData;
 // with a NUL that its length doesn't count.
 //
 // Null when there is no text; then `err`, which may be null, gets the reason. EIO: the row is
-// damaged or has a family that isn't known; the log says why. E2BIG: the text would be far longer
-// than the unpacked row, as when the fields of a map repeat its long name.
+// damaged. ENODATA: it has a family that `families` lacks. E2BIG: the text would be far longer than
+// the unpacked row, as when the fields of a map repeat its long name, or the row takes far more
+// memory than it was stored in.
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
                           const StringRef& row, int* err = nullptr);
 

@@ -154,6 +154,14 @@ static void AddReal(Real number, CDCText* text) {
   text->Add({digits, std::to_chars(digits, std::end(digits), number, form).ptr});
 }
 
+// A megabyte of long ones takes about a second, and may have been stored in a few bytes.
+void CDCText::AddDecimal(const DecimalValue& value) {
+  constexpr size_t kLong = 256, kLongest = 64 << 10, kMost = 1 << 20;
+  if (value.len > kLong) longDecimals_ += value.len;
+  isCut_ |= value.len > kLongest || longDecimals_ > kMost;
+  if (!isCut_) Add(Decimal(&value).ToString());
+}
+
 // ---- Times --------------------------------------------------------------------------------------
 
 // `zeros` are two characters.
@@ -259,7 +267,7 @@ void CDCText::AddUntagged(const DocValue& v) {
     case FIELD_TYPE_DOUBLE:
       return AddReal(v.value.v_double, this);
     case FIELD_TYPE_DECIMAL:
-      return Add(Decimal(v.value.v_decimal).ToString());
+      return AddDecimal(*v.value.v_decimal);
     case FIELD_TYPE_BINARY:
       return AddBinary(v.value.v_binary->Ref());
     case FIELD_TYPE_DATE:

@@ -15,6 +15,7 @@ namespace vexa::fs {
 
 class Arena;
 class DocValue;
+struct DecimalValue;
 
 // New text goes to the end.
 class CDCText {
@@ -74,6 +75,7 @@ class CDCText {
 
   void AddEscaped(char c);
   void AddUntagged(const DocValue& value);
+  void AddDecimal(const DecimalValue& value);
   void AddTime(const DocValue& value);
   void AddDay(int64_t days);
   void AddTimeOfDay(int64_t ms);
@@ -83,6 +85,7 @@ class CDCText {
   std::optional<MutexLock> turn_;
   size_t most_;
   bool isCut_ = false;
+  size_t longDecimals_ = 0;  // bytes so far
   char* data_ = nullptr;
   std::unique_ptr<char[]> large_;  // owns the text unless that is small and in the arena
   size_t size_ = 0;

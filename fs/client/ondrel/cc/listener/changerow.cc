@@ -36,7 +36,7 @@ bool ReadLayout(const StringRef& message, Layout* layout) {
          message.size() == layout->header + static_cast<size_t>(layout->description) + layout->row;
 }
 
-// Returns 0, EIO when the change can't be read, or E2BIG.
+// Returns 0 or an error of recAsJsonString.
 int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
             const StringRef& message, StringRef* text) {
   const std::string stream(feed.streamName()), topic(feed.topicName());
@@ -69,14 +69,14 @@ int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table
 }  // namespace
 
 int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
-                    MessageRow* row) {
+                    bool isLatest, MessageRow* row) {
   const size_t before = arena->blocksMemSz();
   std::vector<StringRef> texts;
   texts.reserve(row->messages.size());
   for (StreamMessage& message : row->messages) {
     if (arena->blocksMemSz() - before >= ScanBuffer::kFull) break;
     message.err = GetText(arena, feed, table, message.value.Ref(), &texts.emplace_back());
-    if (message.err == EIO) return EIO;
+    if (message.err == EIO || (message.err == ENODATA && !isLatest)) return message.err;
   }
   row->messages = row->messages.first(texts.size());
   for (size_t i = 0; i < texts.size(); ++i) {

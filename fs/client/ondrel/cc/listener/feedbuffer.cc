@@ -1,7 +1,6 @@
 #include "fs/client/ondrel/cc/listener/feedbuffer.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <utility>
 
@@ -9,7 +8,6 @@
 #include "fs/client/ondrel/cc/ondrelrpc.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/arena.h"
-#include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/messagerow.h"
 #include "fs/common/tracepoint.h"
@@ -57,20 +55,17 @@ class FeedBuffer::Follower final : public ScanFollower {
   int Decode(Arena* arena, FetchedRow* row) override;
   std::string NextKey(const StringRef& key) override;
 
-  // Called when the rows aren't needed any more.
-  void Stop() { isStopped_.store(true, std::memory_order_relaxed); }
-
  private:
   int DecodeSomeChanges(Arena* arena, MessageRow* row);
   int DecodeChanges(Arena* arena, MessageRow* row);
-  bool ReadFamilies();
+  void ReadFamilies();
 
   const OndrelStreamRef sinfo_;
   const TopicFeedRef feedInfo_;
   const ListenerTopicRef topic_;
   const int32_t topicUniq_;
   const bool wantsRawChanges_;
-  std::atomic<bool> isStopped_{false};
+  bool hasReadFamilies_ = false;
 
   // When the last row had more changes than fit: the row's own offset, and the highest one that was
   // decoded.
@@ -114,28 +109,20 @@ int FeedBuffer::Follower::DecodeSomeChanges(Arena* arena, MessageRow* row) {
 int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
   const TopicCdcInfoRef table = topic_->cdc();
   if (table->version <= 0) return 0;
-  const int err = DecodeCDCRecord(arena, *feedInfo_, *table, row);
-  // The table may have a new column family.
-  if (err == 0 || !ReadFamilies()) return err;
-  return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), row);
+  const int err = DecodeCDCRecord(arena, *feedInfo_, *table, hasReadFamilies_, row);
+  if (err != ENODATA) return err;
+  // The table has a new column family. If the topic doesn't name it yet, polls stop there, and
+  // after a pause, a new follower looks again: this thread has other partitions to serve.
+  ReadFamilies();
+  return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), true, row);
 }
 
-// Waits until they can be read. False when the topic is gone, or the rows aren't needed any more.
-bool FeedBuffer::Follower::ReadFamilies() {
-  constexpr int64_t kLongestMs = 5000;
-  for (int64_t pauseMs = 100; !isStopped_.load(std::memory_order_relaxed);
-       pauseMs = std::min(2 * pauseMs, kLongestMs)) {
-    OndrelTopicMetaEntry entry;
-    const int err = LookupTopicMetaEntry(*sinfo_, feedInfo_->topicName(), &entry);
-    if (err == 0) {
-      if (entry.isdeleted() || entry.topicuniq() != topicUniq_) return false;
-      topic_->UpdateTopicCDCInfo(entry.tag());
-      return true;
-    }
-    if (err == ENOENT || err == ESTALE || err == EACCES || err == EIO) return false;
-    clk::SleepMs(pauseMs);
-  }
-  return false;
+void FeedBuffer::Follower::ReadFamilies() {
+  hasReadFamilies_ = true;
+  OndrelTopicMetaEntry entry;
+  const int err = LookupTopicMetaEntry(*sinfo_, feedInfo_->topicName(), &entry);
+  if (err || entry.isdeleted() || entry.topicuniq() != topicUniq_) return;
+  topic_->UpdateTopicCDCInfo(entry.tag());
 }
 
 std::string FeedBuffer::Follower::NextKey(const StringRef& key) {
@@ -180,14 +167,7 @@ void FeedBuffer::InitNewScanner() {
   const ActAs user(sinfo_->user_);
   auto* const scanner = new Scanner(sinfo_->inode_.get(), args);
   scanner_ = {scanner, [follower](Scanner* s) { delete s; }};
-  follower_ = std::move(follower);
   expectedSize_ = kUnknown;
-}
-
-std::shared_ptr<Scanner> FeedBuffer::ReleaseScanner() {
-  if (follower_) follower_->Stop();
-  follower_.reset();
-  return std::move(scanner_);
 }
 
 // ---- The partition's first message and its end

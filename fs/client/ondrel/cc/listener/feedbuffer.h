@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
@@ -71,13 +72,13 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   // Reads from the next offset on.
   void InitNewScanner();
   // The caller releases it after the lock.
-  std::shared_ptr<Scanner> ReleaseScanner();
+  std::shared_ptr<Scanner> ReleaseScanner() { return std::move(scanner_); }
   // A fetch that is under way keeps it alive when the partition is given up.
   std::shared_ptr<Scanner> scanner_;
   size_t heldBytes_ = 0;     // memory that the scanner uses
   size_t expectedSize_ = 0;  // of the scanner's next reply
   int error_ = 0;            // for Poll, until a seek: reading can't go on past it
-  int refusals_ = 0;         // told to Poll since the last fetch that worked
+  int refusals_ = 0;         // since Poll last got a message, or a fetch found that there is none
 
   bool isEmpty_ = false;  // the last fetch found no messages,
   bool isAtEnd_ = false;  // and there are no more behind its place
@@ -102,7 +103,6 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
 
   const bool wantsRawChanges_;
   const uint64_t consumerId_;
-  std::shared_ptr<Follower> follower_;  // also kept alive by the scanner
 };
 using FeedBufferRef = std::shared_ptr<FeedBuffer>;
 

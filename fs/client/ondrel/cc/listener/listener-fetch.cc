@@ -157,8 +157,9 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
     if (isAnew) {
       self->DropRows(feed.get(), &released);
       feed->fetcher_ = nullptr;
-      // By now, it may be allowed to find out where to begin.
-      if (!feed->startOffsetValid_ && IsRefused(feed->error_)) feed->error_ = 0;
+      // By now, it may be allowed to find out where to begin, or the topic may name all families.
+      const bool mayStart = !feed->startOffsetValid_ && IsRefused(feed->error_);
+      if (mayStart || feed->error_ == ENODATA) feed->error_ = 0;
     }
     self->Activate(feed.get());
   };
@@ -278,8 +279,8 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
   CountMemory(feed);
   const Scanner::Ahead ahead = scanner->LookAhead();
   feed->expectedSize_ = ahead.expectedSize;
-  if (ahead.error == 0) feed->refusals_ = 0;
   feed->isEmpty_ = ahead.error == 0 && found != Found::kRows;
+  if (feed->isEmpty_) feed->refusals_ = 0;
   feed->isAtEnd_ = feed->isEmpty_ && found == Found::kEnd;
   if (!feed->isEmpty_) {
     AddFeedToHasDataList(feed);

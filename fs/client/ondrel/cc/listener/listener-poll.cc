@@ -147,14 +147,20 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
   // Reports the error, and again after each pause while it lasts. A poll that already has another
   // one leaves it to the next. ESTALE isn't reported, and doesn't end the poll.
   const auto report = [&](int err) VEXA_REQUIRES(listenerMtx_) {
-    // A right may be missing for days.
-    const int refusals = IsRefused(err) ? feed->refusals_++ : 0;
+    // A right may be missing for days, and the name of a column family for ever.
+    const int refusals = IsRefused(err) || err == ENODATA ? feed->refusals_++ : 0;
     ActivateLater(feed, kRetryMs << std::min(refusals, kMostDoublings), true);
-    if (err == ESTALE) return Rest::kNothing;
+    if (err == ESTALE || (err == ENODATA && refusals < kMostDoublings)) return Rest::kNothing;
     ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
     if (result->error()) return Rest::kForLater;
-    result->set_error(err);
+    result->set_error(err == ENODATA ? EIO : err);
     return Rest::kNothing;
+  };
+  const auto stop = [&](int err) VEXA_REQUIRES(listenerMtx_) {
+    feed->error_ = err;
+    feed->isEmpty_ = false;  // even if the server calls it quiet, the error is due again
+    LeaveFetcher(feed);
+    return report(err);
   };
   if (feed->error_) return report(feed->error_);
 
@@ -181,16 +187,14 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
         feed->scanner_->Advance();
         continue;
       }
-      feed->error_ = row->err;
-      feed->isEmpty_ = false;  // even if the server calls it quiet, the error is due again
-      LeaveFetcher(feed);
-      return report(feed->error_);
+      return stop(row->err);
     }
     const auto& messages = *static_cast<const MessageRow*>(row->decoded);
     for (const StreamMessage& message : messages.messages) {
       if (message.offset < feed->startOff_) continue;
       // A later row's messages are new, whatever offsets an earlier one claimed.
       if (messages.seq <= feed->lastReadRow_ && message.offset <= feed->lastReadOff_) continue;
+      if (message.err == ENODATA) return stop(ENODATA);
       if (message.err) {
         if (feedWithErrorList_.size() >= kMostFeedsWithError) return rest;
         AddFeedWithError(feed->feedInfo_, message.err);
@@ -198,6 +202,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
         if (!result) result = results->LookupOrCreateFeed(feed->feedInfo_);
         if (results->AddMessage(result, messages, message, isFull)) return rest;
       }
+      feed->refusals_ = 0;
       feed->lastReadOff_ = message.offset;
       feed->lastReadOffTS_ = messages.timestamp;
       feed->lastReadRow_ = messages.seq;
