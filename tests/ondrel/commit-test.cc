@@ -191,6 +191,8 @@ TEST_F(CommitTest, RowsThatLie) {
       put(gap, numMessages, age, hasCount);
       ASSERT_NE(next(true), "nothing");
       expectNew();
+      // Only the count limits the offsets that it claims.
+      if (!hasCount && (gap || numMessages > 1)) continue;
       put(gap, numMessages, age, hasCount);
       ASSERT_NE(next(true), "nothing");
       Reopen();

@@ -142,14 +142,13 @@ bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
   return true;
 }
 
-// How many offsets the server gave to the row. The row's key comes from the server, its value from
-// the writer, who may claim the offsets of others.
-int64_t NumOffsets(const MessageRow& row, const Document& doc) {
-  int64_t count = row.numMsgsInKey;
-  if (count <= 0 && (!ReadDelta(doc, OndrelNames().fmsgscount(), &count) || count <= 0)) {
-    count = MessageRowWriter::kMaxMessages;
-  }
-  return std::min<int64_t>(count, MessageRowWriter::kMaxMessages);
+// How many offsets the server may have given to the row. The row's key comes from the server, its
+// value from the writer, who may claim the offsets of others. The number of messages doesn't tell
+// it: compaction may have removed some.
+int64_t NumOffsets(const MessageRow& row) {
+  const int64_t count = row.numMsgsInKey;
+  return count > 0 ? std::min<int64_t>(count, MessageRowWriter::kMaxMessages)
+                   : MessageRowWriter::kMaxMessages;
 }
 
 bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, int64_t numOffsets,
@@ -214,7 +213,7 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
   const Document& messages = *list->GetDocument();
   const size_t count = messages.NumChild();
   if (count > MessageRowWriter::kMaxMessages) return EINVAL;
-  const int64_t numOffsets = NumOffsets(*row, *doc);
+  const int64_t numOffsets = NumOffsets(*row);
   if (row->seq > INT64_MAX - numOffsets) return EINVAL;
   auto* const read =
       reinterpret_cast<StreamMessage*>(arena->AllocateAligned(count * sizeof(StreamMessage)));

@@ -196,7 +196,7 @@ TEST_F(MessageRowTest, GapsBetweenMessages) {
 }
 
 // A writer may claim what he wants. Readers go on behind the last offset, so the offsets of later
-// rows must never be in his.
+// rows must never be in his, if the server tells how many there are.
 TEST_F(MessageRowTest, OffsetsOfOthers) {
   constexpr int64_t kMost = INT64_MAX, kLeast = INT64_MIN;
   const std::string noCount = KeyOf(1).substr(0, KeyOf(1).size() - 2);
@@ -211,11 +211,9 @@ TEST_F(MessageRowTest, OffsetsOfOthers) {
       {KeyOf(2), {0, 0, 0}, 3, {100, 101, 101}},
       {KeyOf(64), {63}, 1, {163}},
       {KeyOf(100), {99}, 1, {163}},
-      // The server has believed the writer.
-      {noCount, {0, 5}, 2, {100, 101}},
-      {noCount, {0, 5}, 7, {100, 106}},
-      {noCount, {0, kMost}, kMost, {100, 163}},
-      {noCount, {0, 5}, 0, {100, 106}},
+      // The writer's number tells how many messages are left.
+      {noCount, {0, 9, 18}, 3, {100, 110, 120}},
+      {noCount, {0, kMost}, 2, {100, 163}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.key + " " + std::to_string(c.gaps.back()));
