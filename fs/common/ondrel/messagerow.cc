@@ -42,7 +42,7 @@ void MessageRowWriter::AddMessage(const StringRef& key, const StringRef& value, 
 }
 
 void MessageRowWriter::AddHeader(const StringRef& key, const StringRef& value) {
-  if (key.empty()) isValid_ = false;
+  if (key.empty() || ++numHeaders_ > kMostHeaders) isValid_ = false;
   Document* const header = Document::Alloc(arena_, false, false);
   SetBytes(header, OndrelNames().fmsgskey(), key);
   if (!value.empty()) SetBytes(header, OndrelNames().fmsgsvalue(), value);
@@ -172,6 +172,8 @@ bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, int64_t num
 // would take hundreds of times its size.
 Document* ParseRow(Arena* arena, const StringRef& value) {
   constexpr uint32_t kMostElements = 1 << 17;
+  static_assert(3 * MessageRowWriter::kMostHeaders + 6 * MessageRowWriter::kMaxMessages + 8 <=
+                kMostElements);
   uint32_t numElements = 0;
   const auto count = [](void* number, DocKeyValue*, int) {
     return ++*static_cast<uint32_t*>(number) > kMostElements ? E2BIG : 0;

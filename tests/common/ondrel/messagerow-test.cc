@@ -228,15 +228,21 @@ TEST_F(MessageRowTest, MillionsOfElements) {
   MessageRow read;
   EXPECT_EQ(Read(KeyOf(64), WriteGaps(Offsets(64)), &read), 0);
   EXPECT_EQ(Read(KeyOf(64), WriteGaps(Offsets(65)), &read), EINVAL);
-  const std::string huge = WriteGaps(Offsets(100'000));
+  const std::string huge = WriteGaps(Offsets(300'000));
   Arena arena(ArenaDbg::TagOndrel);
   EXPECT_EQ(DecodeMessageRow(&arena, KeyOf(1), huge, &read), EINVAL);
   EXPECT_LT(arena.blocksMemSz(), 64u << 20);
-  // A message may have more headers than most programs would ever think of.
-  Message message{"k", "v", 1};
-  for (int i = 0; i < 20'000; ++i) message.headers.push_back({"h", "v"});
-  ASSERT_EQ(Read(KeyOf(1), Write({message}, {.timestampType = CreateTime}), &read), 0);
-  EXPECT_EQ(read.messages[0].headers.size(), message.headers.size());
+  // Messages may have more headers than most programs would ever think of. What is written can be
+  // read.
+  const MessageRowArgs args{
+      .timestampType = CreateTime, .isIdempotent = true, .expiresProducerId = true};
+  std::vector<Message> messages(MessageRowWriter::kMaxMessages, {"k", "v", 1});
+  messages.back().headers.assign(MessageRowWriter::kMostHeaders - messages.size() + 1, {"h", "v"});
+  for (size_t i = 1; i < messages.size(); ++i) messages[i - 1].headers = {{"h", "v"}};
+  ASSERT_EQ(Read(KeyOf(64), Write(messages, args), &read), 0);
+  EXPECT_EQ(read.messages.back().headers.size(), messages.back().headers.size());
+  messages.front().headers.push_back({"h", "v"});
+  EXPECT_EQ(Write(messages, args), "refused");
 }
 
 TEST_F(MessageRowTest, DamagedRows) {
