@@ -232,6 +232,10 @@ TEST_F(CommitTest, RowsOfOtherFamilies) {
 
   CommitAtTheEnd();
   Send("t", 0, 3);
+  // A key without an offset: the partition's readers don't go on at the table's first row.
+  std::string odd(keys.EncodeMsgKey("t", 1, 1, 0, false).view());
+  odd.replace(odd.size() - 16, 16, "0z");
+  plant(odd, messages);
   std::vector<ListedTopic> topics;
   for (const char* const topic : {"orders", "payments"}) {
     for (const int64_t seq : {int64_t{1}, sent_["t/0"], int64_t{1} << 40}) {

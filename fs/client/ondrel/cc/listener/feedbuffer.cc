@@ -83,6 +83,12 @@ int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
   auto* const messages = arena->New<MessageRow>();
   row->decoded = messages;
   if (const int err = DecodeMessageRow(arena, key, value, messages)) {
+    // Without an offset, the scan couldn't go on after it.
+    if (OndrelKeyFormat::DecodeMsgKey(key, nullptr, nullptr, nullptr, nullptr, nullptr) !=
+        ONDREL_MSG_KEY_SEQNUM) {
+      row->decoded = nullptr;
+      return 0;
+    }
     TRACE(Ondrel, ERROR, "Decoder failed with err %d, Feed Stream [%s] Topic: [%s] feedid %d", err,
           sinfo_->streamName_.c_str(), topic_->streamTopicName().c_str(), feedInfo_->topicFeedID());
     cutRow_ = kInvalidOffset;
