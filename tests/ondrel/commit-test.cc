@@ -15,11 +15,16 @@
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/tables/jsonops.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
+#include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
+#include "fs/client/fileclient/cc/tables/operations/put.h"
 #include "fs/client/ondrel/cc/listener/cursor.h"
+#include "fs/client/ondrel/cc/listener/listings.h"
 #include "fs/client/ondrel/cc/offsets.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/messagerow.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/proto/dbserver_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
@@ -186,6 +191,8 @@ TEST_F(CommitTest, RowsThatLie) {
       put(gap, numMessages, age, hasCount);
       ASSERT_NE(next(true), "nothing");
       expectNew();
+      // Only the count limits the offsets that it claims.
+      if (!hasCount && (gap || numMessages > 1)) continue;
       put(gap, numMessages, age, hasCount);
       ASSERT_NE(next(true), "nothing");
       Reopen();
@@ -196,6 +203,71 @@ TEST_F(CommitTest, RowsThatLie) {
   std::vector<FeedOffset> wanted = {{.feed = &feeds_[0], .time = clk::WallMs() - 60'000}};
   EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 5000, &wanted), 0);
   EXPECT_EQ(wanted[0].outOffset, 1);
+}
+
+// Whoever may read a stream may write cursors, and whoever may write messages may do that under any
+// key. Such rows neither look like others nor hide them, also if servers send what nobody wants.
+TEST_F(CommitTest, RowsOfOtherFamilies) {
+  Arena arena(ArenaDbg::TagOndrel);
+  const OndrelKeyFormat keys(&arena);
+  MessageRowWriter writer(&arena, {.timestampType = CreateTime});
+  writer.AddMessage("", "forged", -1);
+  StringRef forged;
+  ASSERT_EQ(writer.Finish(&forged), 0);
+  const InodeRef stream = StreamTest::Open();
+  const auto plant = [&](const StringRef& key, const std::string& familyName) {
+    SchemaRef schema;
+    const TableSchema::Family* family = nullptr;
+    ASSERT_EQ(Table::Of(*stream).schema().GetFamily(familyName, &schema, &family), 0);
+    VexaCPut row(key, TYPE_PUT_ROW);
+    row.isJson = true;
+    VexaCColumnFamily& part = row.rc.columnFamilies.emplace_back();
+    part.id = static_cast<int32_t>(family->id);
+    part.jsonData = forged;
+    std::vector<ApiCommonPut*> rows{&row};
+    ASSERT_EQ(apiCommonPutOrDelete(&rows, stream.get(), {.shouldFlush = true, .shouldBlock = true}),
+              0);
+  };
+  const std::string &cursors = OndrelNames().cfcursors(), &messages = OndrelNames().cfmessages();
+
+  CommitAtTheEnd();
+  Send("t", 0, 3);
+  // A key without an offset: the partition's readers don't go on at the table's first row.
+  std::string odd(keys.EncodeMsgKey("t", 1, 1, 0, false).view());
+  odd.replace(odd.size() - 16, 16, "0z");
+  plant(odd, messages);
+  std::vector<ListedTopic> topics;
+  for (const char* const topic : {"orders", "payments"}) {
+    for (const int64_t seq : {int64_t{1}, sent_["t/0"], int64_t{1} << 40}) {
+      plant(keys.EncodeMsgKey("t", 0, 1, seq, false), cursors);
+    }
+    Assign();
+    Expect(3);
+    Send("t", 0, 3);
+    Expect(3);
+    std::vector<FeedOffset> wanted = {{.feed = &feeds_[0], .time = clk::WallMs() - 60'000},
+                                      {.feed = &feeds_[0], .time = clk::WallMs() + 60'000}};
+    EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 5000, &wanted), 0);
+    EXPECT_EQ(wanted[0].outOffset, 0);
+    EXPECT_EQ(wanted[1].outOffset, -1);
+
+    const size_t numTopics = topics.size() + (topics.empty() ? 1 : 0);
+    plant(keys.EncodeTopicMetaKey(topic, false), messages);
+    EXPECT_EQ(GetTopicsFromStream(streams_, path_, &topics), 0);
+    EXPECT_EQ(topics.size(), numTopics);
+    CreateTopic(topic);
+    EXPECT_EQ(GetTopicsFromStream(streams_, path_, &topics), 0);
+    EXPECT_EQ(topics.size(), numTopics + 1);
+
+    plant(CursorKey(feeds_[0], 1, topic), messages);
+    EXPECT_EQ(PutCursor(*Stream(), feeds_[0], 1, topic, {.offset = 1, .isAssigned = true}), 0);
+
+    ASSERT_EQ(std::exchange(consumer_, nullptr)->Close(60'000), 0);
+    EXPECT_EQ(Stored(0), sent_["t/0"]);
+    Send("t", 0, 3);
+    cluster_->Order("liberties 1");
+  }
+  cluster_->Order("liberties 0");
 }
 
 // Other clients can commit -1.

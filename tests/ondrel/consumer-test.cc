@@ -595,6 +595,8 @@ TEST_F(ConsumerTest, ChangesThatGrow) {
   PutRow(&arena, row, true);
   for (size_t i = kInRow; i < changes.size(); ++i) SendValue("t", 0, changes[i]);
 
+  // Then the server calls the partition quiet when it sends rows for which there is no room.
+  cluster_->Order("liberties 1");
   Open();
   ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
   for (size_t i = 0; i < changes.size(); ++i) {
@@ -609,6 +611,7 @@ TEST_F(ConsumerTest, ChangesThatGrow) {
     EXPECT_NE(text.substr(0, 200).find("{\"$numberLong\":" + std::to_string(i) + "}"), text.npos);
   }
   ExpectNothing();
+  cluster_->Order("liberties 0");
 
   TopicCdcInfo table;
   table.jsonPaths.InsertOrReplace(1, "");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <climits>
 #include <limits>
 #include <memory>
 #include <string>
@@ -15,6 +16,7 @@
 #include "fs/client/ondrel/cc/producer/idempotent.h"
 #include "fs/client/ondrel/cc/producer/keyhash.h"
 #include "fs/common/errors.h"
+#include "fs/common/ondrel/messagerow.h"
 #include "fs/proto/dbserver.pb.h"
 #include "tests/support/eventually.h"
 
@@ -31,6 +33,24 @@ struct Record {
     *record.cbCtx() = {.record_ = &record};
   }
   ProducerRecordC record;
+};
+
+class RecordWithHeaders final : public ProducerRecordCommon {
+ public:
+  explicit RecordWithHeaders(int numHeaders) : numHeaders_(numHeaders) {
+    *cbCtx() = {.record_ = this};
+  }
+  OndrelTopicFeed* topicFeed() override { return &feed; }
+  std::string_view topicFullName() override { return feed.topicFullName(); }
+  int32_t topicFeedID() override { return 0; }
+  int64_t timestamp() override { return 1; }
+  StringRef key() override { return {}; }
+  StringRef value() override { return "v"; }
+  int numHeaders() override { return numHeaders_; }
+  void DoCallbacks(std::span<const BatchResult>, int) override {}
+
+ private:
+  const int numHeaders_;
 };
 
 TEST(ProducerRules, RecordsOfABatch) {
@@ -68,6 +88,12 @@ TEST(ProducerRules, RecordsOfABatch) {
     EXPECT_TRUE(many.AddRecordToBatch(records.back()->record.cbCtx(), 1));
   }
   EXPECT_TRUE(many.IsFull());
+  // No more headers than a row may have, except in a record of its own.
+  ProducerRecordBatch headed, alone;
+  RecordWithHeaders most(MessageRowWriter::kMostHeaders), one(1), tooMany(INT_MAX);
+  EXPECT_TRUE(headed.AddRecordToBatch(most.cbCtx(), 1));
+  EXPECT_FALSE(headed.AddRecordToBatch(one.cbCtx(), 1));
+  EXPECT_TRUE(alone.AddRecordToBatch(tooMany.cbCtx(), 1));
   Record a(1), b(1), last(kNone, true), c(kNone);
   EXPECT_TRUE(large.AddRecordToBatch(a.record.cbCtx(), 16383));
   EXPECT_FALSE(large.IsFull());

@@ -42,7 +42,7 @@ void MessageRowWriter::AddMessage(const StringRef& key, const StringRef& value, 
 }
 
 void MessageRowWriter::AddHeader(const StringRef& key, const StringRef& value) {
-  if (key.empty()) isValid_ = false;
+  if (key.empty() || ++numHeaders_ > kMostHeaders) isValid_ = false;
   Document* const header = Document::Alloc(arena_, false, false);
   SetBytes(header, OndrelNames().fmsgskey(), key);
   if (!value.empty()) SetBytes(header, OndrelNames().fmsgsvalue(), value);
@@ -142,14 +142,13 @@ bool ReadHeaders(Arena* arena, const Document& message, StreamMessage* out) {
   return true;
 }
 
-// How many offsets the server gave to the row. The row's key comes from the server, its value from
-// the writer, who may claim the offsets of others.
-int64_t NumOffsets(const MessageRow& row, const Document& doc) {
-  int64_t count = row.numMsgsInKey;
-  if (count <= 0 && (!ReadDelta(doc, OndrelNames().fmsgscount(), &count) || count <= 0)) {
-    count = MessageRowWriter::kMaxMessages;
-  }
-  return std::min<int64_t>(count, MessageRowWriter::kMaxMessages);
+// How many offsets the server may have given to the row. The row's key comes from the server, its
+// value from the writer, who may claim the offsets of others. The number of messages doesn't tell
+// it: compaction may have removed some.
+int64_t NumOffsets(const MessageRow& row) {
+  const int64_t count = row.numMsgsInKey;
+  return count > 0 ? std::min<int64_t>(count, MessageRowWriter::kMaxMessages)
+                   : MessageRowWriter::kMaxMessages;
 }
 
 bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, int64_t numOffsets,
@@ -173,6 +172,8 @@ bool ReadMessage(Arena* arena, const MessageRow& row, int64_t index, int64_t num
 // would take hundreds of times its size.
 Document* ParseRow(Arena* arena, const StringRef& value) {
   constexpr uint32_t kMostElements = 1 << 17;
+  static_assert(3 * MessageRowWriter::kMostHeaders + 6 * MessageRowWriter::kMaxMessages + 8 <=
+                kMostElements);
   uint32_t numElements = 0;
   const auto count = [](void* number, DocKeyValue*, int) {
     return ++*static_cast<uint32_t*>(number) > kMostElements ? E2BIG : 0;
@@ -214,7 +215,7 @@ int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value,
   const Document& messages = *list->GetDocument();
   const size_t count = messages.NumChild();
   if (count > MessageRowWriter::kMaxMessages) return EINVAL;
-  const int64_t numOffsets = NumOffsets(*row, *doc);
+  const int64_t numOffsets = NumOffsets(*row);
   if (row->seq > INT64_MAX - numOffsets) return EINVAL;
   auto* const read =
       reinterpret_cast<StreamMessage*>(arena->AllocateAligned(count * sizeof(StreamMessage)));

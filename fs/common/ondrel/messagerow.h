@@ -38,13 +38,14 @@ struct MessageRowArgs {
 class MessageRowWriter {
  public:
   static constexpr int kMaxMessages = 64;
+  static constexpr int kMostHeaders = 43'500;  // of all messages; readers refuse rows with more
 
   MessageRowWriter(Arena* arena, const MessageRowArgs& args) : arena_(arena), args_(args) {}
 
   // An empty key isn't stored, an empty value is.
   void AddMessage(const StringRef& key, const StringRef& value, int64_t timestamp);
-  // Adds a header to the last message. A header without a key makes Finish fail: rows can't hold
-  // one.
+  // Adds a header to the last message. One without a key, or too many, make Finish fail: rows can't
+  // hold them.
   void AddHeader(const StringRef& key, const StringRef& value);
 
   // The row's value. 0 or an errno.
@@ -59,6 +60,7 @@ class MessageRowWriter {
   std::vector<DocValue*> headers_;
   std::array<DocValue*, kMaxMessages> messages_;
   size_t numMessages_ = 0;
+  int numHeaders_ = 0;
   bool isValid_ = true;
 };
 
@@ -92,7 +94,7 @@ struct MessageRow {
   std::span<StreamMessage> messages = {};
 };
 
-// `value` is that of the row's first column family. The result refers to key, value and arena.
+// `value` is that of the messages' column family. The result refers to key, value and arena.
 // EINVAL when the row doesn't hold messages, or more than a writer puts into one. Their offsets are
 // always among those that the server gave to the row.
 int DecodeMessageRow(Arena* arena, const StringRef& key, const StringRef& value, MessageRow* row);

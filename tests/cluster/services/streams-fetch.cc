@@ -36,7 +36,8 @@ int StreamServer::Fetch(const Call& call, const fs::MessageFetchRequest& request
     if (status == 0) status = tables_->ScanRows(call, user, one, told, &payload, &isSealed);
     if (status) told->Clear();
     told->set_status(status);
-    if (status || told->rows_size() > 0 || told->has_nextkey()) continue;
+    const bool isQuiet = told->rows_size() == 0 || store_.feeds.takesLiberties;
+    if (status || !isQuiet || told->has_nextkey()) continue;
     const std::pair feed(table->fid, std::string(prefix.view()));
     Name(feed, response->add_activetoinactivefeeds());
     fs::MutexLock lock(mutex_);

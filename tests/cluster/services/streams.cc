@@ -83,6 +83,14 @@ void StreamServer::AddOrders(Orders* orders) {
                 store_.feeds.isVersion6 = isOn;
                 return "";
               });
+  orders->Add("liberties 0|1",
+              "1: servers send families that nobody wants, and call partitions quiet early",
+              [this](std::istream& words, Orders::Lines*) {
+                bool isOn = false;
+                words >> isOn;
+                store_.feeds.takesLiberties = isOn;
+                return "";
+              });
   AddGroupOrders(orders);
 }
 

@@ -195,6 +195,8 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
   const size_t bytes = request.has_bufsz() ? request.bufsz() : 64 << 10;
   const int64_t most = request.has_maxrows() ? request.maxrows() : INT64_MAX;
   fs::FilterMsg filter = request.filter();
+  fs::RowConstraint constraint = request.constraint();
+  if (store_.feeds.takesLiberties) constraint.clear_qualifiers();
   const size_t begin = rows->size();
   *isSealed |= WantsSealing(call, *target.table);
   Tablet& tablet = *target.tablet;
@@ -214,8 +216,8 @@ int TableServer::ScanRows(const Call& call, const User& user, const fs::ScanRequ
     const size_t before = rows->size();
     *rows += row->first;
     told->set_keylength(static_cast<uint32_t>(row->first.size()));
-    if (const int error = AppendRow(*target.schema, row->first, &row->second, request.constraint(),
-                                    &filter, &last, told->mutable_values(), rows)) {
+    if (const int error = AppendRow(*target.schema, row->first, &row->second, constraint, &filter,
+                                    &last, told->mutable_values(), rows)) {
       rows->resize(begin);
       return error;
     }

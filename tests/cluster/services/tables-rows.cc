@@ -215,10 +215,17 @@ int TableServer::UpdateRow(const User& user,
     Row none;
     Row& row = exists ? found->second : none;
     if ((error = row.Settle(schema)) != 0) return error;
-    // A row that doesn't exist has no key either.
-    FilteredRow seen = {row.empty() ? std::string_view() : key, schema, {}, row.documents()};
+    // The condition sees only the wanted families. A row that has none of them has no key either.
+    std::map<int32_t, std::string> read = row.documents();
+    const auto& families = wanted.readconstraint().qualifiers();
+    std::erase_if(read, [&](const auto& document) {
+      return !families.empty() &&
+             std::none_of(families.begin(), families.end(),
+                          [&](const auto& one) { return one.family() == document.first; });
+    });
+    FilteredRow seen = {read.empty() ? std::string_view() : key, schema, {}, read};
     if (filter.has_id()) holds = Passes(&filter, &seen, &error);
-    if (wanted.checkfornonexist()) holds = holds && row.empty();
+    if (wanted.checkfornonexist()) holds = holds && read.empty();
   } else {
     // Depending on the request, the filter has to leave something of the checked columns, or
     // nothing.

@@ -34,6 +34,9 @@ class Feeds {
 
   // Clients leave room in their keys for the number of messages.
   std::atomic<bool> isVersion6{true};
+  // Servers may send families for which nobody asked, and call a partition quiet when they send its
+  // last rows.
+  std::atomic<bool> takesLiberties{false};
 
  private:
   struct Feed {

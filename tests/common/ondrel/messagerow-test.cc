@@ -196,7 +196,7 @@ TEST_F(MessageRowTest, GapsBetweenMessages) {
 }
 
 // A writer may claim what he wants. Readers go on behind the last offset, so the offsets of later
-// rows must never be in his.
+// rows must never be in his, if the server tells how many there are.
 TEST_F(MessageRowTest, OffsetsOfOthers) {
   constexpr int64_t kMost = INT64_MAX, kLeast = INT64_MIN;
   const std::string noCount = KeyOf(1).substr(0, KeyOf(1).size() - 2);
@@ -211,11 +211,9 @@ TEST_F(MessageRowTest, OffsetsOfOthers) {
       {KeyOf(2), {0, 0, 0}, 3, {100, 101, 101}},
       {KeyOf(64), {63}, 1, {163}},
       {KeyOf(100), {99}, 1, {163}},
-      // The server has believed the writer.
-      {noCount, {0, 5}, 2, {100, 101}},
-      {noCount, {0, 5}, 7, {100, 106}},
-      {noCount, {0, kMost}, kMost, {100, 163}},
-      {noCount, {0, 5}, 0, {100, 106}},
+      // The writer's number tells how many messages are left.
+      {noCount, {0, 9, 18}, 3, {100, 110, 120}},
+      {noCount, {0, kMost}, 2, {100, 163}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.key + " " + std::to_string(c.gaps.back()));
@@ -230,15 +228,21 @@ TEST_F(MessageRowTest, MillionsOfElements) {
   MessageRow read;
   EXPECT_EQ(Read(KeyOf(64), WriteGaps(Offsets(64)), &read), 0);
   EXPECT_EQ(Read(KeyOf(64), WriteGaps(Offsets(65)), &read), EINVAL);
-  const std::string huge = WriteGaps(Offsets(100'000));
+  const std::string huge = WriteGaps(Offsets(300'000));
   Arena arena(ArenaDbg::TagOndrel);
   EXPECT_EQ(DecodeMessageRow(&arena, KeyOf(1), huge, &read), EINVAL);
   EXPECT_LT(arena.blocksMemSz(), 64u << 20);
-  // A message may have more headers than most programs would ever think of.
-  Message message{"k", "v", 1};
-  for (int i = 0; i < 20'000; ++i) message.headers.push_back({"h", "v"});
-  ASSERT_EQ(Read(KeyOf(1), Write({message}, {.timestampType = CreateTime}), &read), 0);
-  EXPECT_EQ(read.messages[0].headers.size(), message.headers.size());
+  // Messages may have more headers than most programs would ever think of. What is written can be
+  // read.
+  const MessageRowArgs args{
+      .timestampType = CreateTime, .isIdempotent = true, .expiresProducerId = true};
+  std::vector<Message> messages(MessageRowWriter::kMaxMessages, {"k", "v", 1});
+  messages.back().headers.assign(MessageRowWriter::kMostHeaders - messages.size() + 1, {"h", "v"});
+  for (size_t i = 1; i < messages.size(); ++i) messages[i - 1].headers = {{"h", "v"}};
+  ASSERT_EQ(Read(KeyOf(64), Write(messages, args), &read), 0);
+  EXPECT_EQ(read.messages.back().headers.size(), messages.back().headers.size());
+  messages.front().headers.push_back({"h", "v"});
+  EXPECT_EQ(Write(messages, args), "refused");
 }
 
 TEST_F(MessageRowTest, DamagedRows) {

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/client/ondrel/cc/streamrows.h"
 #include "fs/client/ondrel/cc/timelimit.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/arena.h"
@@ -68,6 +69,7 @@ int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* w
   ScanArgs args{.startKey = keys.EncodeMsgKey(topic, feedId, topicUniq, 0, false),
                 .stopKey = keys.EncodeMsgKey(topic, feedId, topicUniq)};
   args.constraint.set_mintimestamp(wanted->time);
+  args.constraint.add_qualifiers()->set_family(stream.messagesFamily_);
   args.rowsAtATime = 1;
   Scanner scanner(stream.inode_.get(), args);
   for (;;) {
@@ -77,11 +79,10 @@ int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* w
     const FetchedRow& row = rows.front();
     if (row.err) return row.err;
     Arena rowArena(ArenaDbg::TagOndrel);
-    const size_t valueLen = row.families.empty() ? 0 : row.families.front().length();
     MessageRow messages;
     // A row that holds no messages doesn't hide later ones.
-    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength}, {row.data + row.keyLength, valueLen},
-                         &messages) != 0) {
+    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength},
+                         FindFamily(row, stream.messagesFamily_), &messages) != 0) {
       continue;
     }
     if (messages.timestamp < wanted->time) {

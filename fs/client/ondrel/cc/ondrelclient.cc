@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_user_info.h"
 #include "fs/client/fileclient/cc/users/id_names.h"
 #include "fs/client/ondrel/cc/topicname.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
@@ -146,7 +147,12 @@ int OndrelClient::OpenTableOf(std::string_view name, std::string_view path,
     return err;
   }
   const SchemaRef schema = Table::Of(*stream->inode_).schema().Get();
-  if (schema && schema->ondrel) return 0;
+  const TableSchema::Family* const messages =
+      schema && schema->ondrel ? schema->FindFamily(OndrelNames().cfmessages()) : nullptr;
+  if (messages) {
+    stream->messagesFamily_ = static_cast<int32_t>(messages->id);
+    return 0;
+  }
   TRACE(Ondrel, ERROR, "%.*s is not a stream, cannot open", nameLen, name.data());
   return EINVAL;
 }

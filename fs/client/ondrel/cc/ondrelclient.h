@@ -28,6 +28,9 @@ struct OndrelStreamInfo {
   IdentityRef user_;                      // the user for whom its client acts there: ActAs(user_)
   bool isChangelog_ = false;              // its client writes the changes of a table
   InodeRef inode_;
+  // Id of the column family with the messages. Other families have other writers, who may put rows
+  // anywhere.
+  int32_t messagesFamily_ = 0;
 
   const Fid& fid() const { return inode_->primaryFid(); }
 };

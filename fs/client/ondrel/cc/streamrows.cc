@@ -1,14 +1,31 @@
 #include "fs/client/ondrel/cc/streamrows.h"
 
+#include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
 
-int ForEachRow(const OndrelStreamInfo& stream, const ScanArgs& range,
+StringRef FindFamily(const ScannedRow& row, int32_t familyId) {
+  const char* value = row.data + row.keyLength;
+  for (const ScannedRow::Family& family : row.families) {
+    if (family.id() == familyId) return {value, family.length()};
+    value += family.length();
+  }
+  return {};
+}
+
+int ForEachRow(const OndrelStreamInfo& stream, const std::string& familyName, ScanArgs range,
                const std::function<int(const ScannedRow& row)>& take) {
   constexpr size_t kRows = 64;
   const ActAs user(stream.user_);
+  SchemaRef schema;
+  const TableSchema::Family* family = nullptr;
+  if (const int err = Table::Of(*stream.inode_).schema().GetFamily(familyName, &schema, &family)) {
+    return err;
+  }
+  const auto familyId = static_cast<int32_t>(family->id);
+  range.constraint.add_qualifiers()->set_family(familyId);
   Scanner scanner(stream.inode_.get(), range);
   for (;;) {
     ScannedRows rows;
@@ -19,6 +36,7 @@ int ForEachRow(const OndrelStreamInfo& stream, const ScanArgs& range,
     }
     if (rows.empty()) return 0;
     for (const FetchedRow& row : rows) {
+      if (!FindFamily(row, familyId).data()) continue;
       if (const int err = take(row)) return err;
     }
   }

@@ -6,6 +6,7 @@
 
 #include "fs/client/ondrel/cc/listener/changerow.h"
 #include "fs/client/ondrel/cc/ondrelrpc.h"
+#include "fs/client/ondrel/cc/streamrows.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
@@ -26,17 +27,15 @@ std::string SeqPrefixOf(const OndrelTopicFeed& feed, int32_t topicUniq) {
   return std::string(prefix.view());
 }
 
-StringRef FirstFamilyOf(const FetchedRow& row) {
-  return {row.data + row.keyLength, row.families.empty() ? 0 : row.families.front().length()};
-}
-
 // The partition's rows, from the first one that can hold this offset.
 ScanArgs RowsFrom(const OndrelKeyFormat& keys, const FeedBuffer& feed, int64_t offset) {
   const StringRef topic = feed.feedInfo_->topicName();
   const int32_t feedId = feed.feedInfo_->topicFeedID();
   const int64_t seq = std::max<int64_t>(offset - kMaxMsgsPerRow, 0);
-  return {.startKey = keys.EncodeMsgKey(topic, feedId, feed.topicUniq_, seq, false),
-          .stopKey = keys.EncodeMsgKey(topic, feedId, feed.topicUniq_)};
+  ScanArgs args{.startKey = keys.EncodeMsgKey(topic, feedId, feed.topicUniq_, seq, false),
+                .stopKey = keys.EncodeMsgKey(topic, feedId, feed.topicUniq_)};
+  args.constraint.add_qualifiers()->set_family(feed.sinfo_->messagesFamily_);
+  return args;
 }
 
 }  // namespace
@@ -73,10 +72,18 @@ class FeedBuffer::Follower final : public ScanFollower {
 };
 
 int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
+  const StringRef key(row->data, row->keyLength);
+  const StringRef value = FindFamily(*row, sinfo_->messagesFamily_);
+  if (!value.data()) return 0;
   auto* const messages = arena->New<MessageRow>();
   row->decoded = messages;
-  const StringRef key(row->data, row->keyLength);
-  if (const int err = DecodeMessageRow(arena, key, FirstFamilyOf(*row), messages)) {
+  if (const int err = DecodeMessageRow(arena, key, value, messages)) {
+    // Without an offset, the scan couldn't go on after it.
+    if (OndrelKeyFormat::DecodeMsgKey(key, nullptr, nullptr, nullptr, nullptr, nullptr) !=
+        ONDREL_MSG_KEY_SEQNUM) {
+      row->decoded = nullptr;
+      return 0;
+    }
     TRACE(Ondrel, ERROR, "Decoder failed with err %d, Feed Stream [%s] Topic: [%s] feedid %d", err,
           sinfo_->streamName_.c_str(), topic_->streamTopicName().c_str(), feedInfo_->topicFeedID());
     cutRow_ = kInvalidOffset;
@@ -205,7 +212,8 @@ int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
     const FetchedRow& row = rows.front();
     Arena rowArena(ArenaDbg::TagOndrel);
     MessageRow messages;
-    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength}, FirstFamilyOf(row), &messages)) {
+    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength},
+                         FindFamily(row, feed.sinfo_->messagesFamily_), &messages)) {
       continue;
     }
     for (const StreamMessage& message : messages.messages) {

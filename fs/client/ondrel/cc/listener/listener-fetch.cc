@@ -28,6 +28,7 @@ struct ListenerImpl::FetchCycle {
     int err = 0;
     Found found = Found::kRows;
     bool isLeftOut = false;  // the reply was full before
+    bool isCut = false;      // ... and lacks some of these rows
   };
 
   MessageFetcher* fetcher;
@@ -430,6 +431,7 @@ void ListenerImpl::FetchCycle::HandOut() {
     const size_t size =
         part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload);
     decoded += size;
+    part.isCut = size >= ScanBuffer::kFull;
     if (size > 0) {
       part.found = Found::kRows;
     } else if (!response.has_nextkey()) {
@@ -470,12 +472,14 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   for (const FetchCycle::Part& part : cycle->parts) {
     FeedBuffer* const feed = part.feed.get();
     if (feed->scanner_ != part.scanner) continue;
+    // The server may call a partition quiet because it has sent all rows. But some had no room.
     if (err == 0 && part.err == 0) {
+      if (part.isCut) feed->activatedAtSeq_ = ++fetcher.seq_;
       EndFetch(feed, part.scanner, part.found);
       continue;
     }
     if (part.isLeftOut) {
-      Activate(feed);
+      ActivateAsNews(feed);
       continue;
     }
     // The tablet may have moved, or the server may have trouble: a scan of the partition alone

@@ -116,8 +116,9 @@ int GetTopicsFromStream(OndrelClient& client, std::string_view text,
   OndrelStreamRef stream;
   if (const int err = Open(client, streamName, &stream)) return err;
   OndrelKeyFormat(&arena).EncodeTopicMetaBoundaries(&range.startKey, &range.stopKey);
+  const std::string& family = OndrelNames().cftopicmeta();
   std::vector<ListedTopic> found;
-  const int err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
+  const int err = ForEachRow(*stream, family, range, [&](const ScannedRow& row) {
     std::string topic;
     OndrelTopicMetaEntry entry;
     const int rowErr = DecodeTopicRow(stream->inode_.get(), row, &topic, &entry);
@@ -179,9 +180,10 @@ int ListGroups(OndrelClient& client, const std::string& name, const std::string&
   if (timeoutMs == 0) return 0;
   Arena arena(ArenaDbg::TagOndrel);
   const OndrelKeyFormat keys(&arena);
+  const std::string& family = OndrelNames().cffeedassigns();
   ScanArgs range;
   keys.EncodeTopicAssignBoundaries(&range.startKey, &range.stopKey);
-  const int err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
+  const int err = ForEachRow(*stream, family, range, [&](const ScannedRow& row) {
     StringRef topic, uniq, group;
     if (!keys.DecodeTopicAssignKey({row.data, row.keyLength}, &topic, &uniq, &group) ||
         (!groupId.empty() && group.view() != groupId)) {

@@ -7,6 +7,7 @@
 #include "fs/client/ondrel/cc/topicname.h"
 #include "fs/common/arena.h"
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/common/ondrel/names.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbfilters.pb.h"
 
@@ -83,7 +84,7 @@ int ListMatchingTopics(OndrelClient* client, const TopicPattern& pattern,
             pattern.rowKeys.c_str());
       return err;
     }
-    err = ForEachRow(*stream, range, [&](const ScannedRow& row) {
+    err = ForEachRow(*stream, OndrelNames().cftopicmeta(), range, [&](const ScannedRow& row) {
       StringRef name;
       if (OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) {
         topicFullNames->push_back(pattern.streamName + ":" + std::string(name.view()));

@@ -12,10 +12,11 @@ constexpr uint64_t kFullFlush = 128 << 10;
 
 }  // namespace
 
-bool ProducerRecordBatch::Suits(int64_t timestamp, bool isExpiryMsg) const {
+bool ProducerRecordBatch::Suits(int64_t timestamp, bool isExpiryMsg, int64_t numHeaders) const {
   constexpr int64_t kLongestMs = 30'000;  // rows store how much older a message is in 16 bits
   if (numRecords_ == 0) return true;
   if (isExpiryMsg != isExpiryMsg_) return false;
+  if (numHeaders_ + numHeaders > MessageRowWriter::kMostHeaders) return false;
   if (timestamp == kNoTimestamp || minTimestamp_ == kNoTimestamp) return timestamp == minTimestamp_;
   return timestamp - minTimestamp_ <= kLongestMs && maxTimestamp_ - timestamp <= kLongestMs;
 }
@@ -23,7 +24,8 @@ bool ProducerRecordBatch::Suits(int64_t timestamp, bool isExpiryMsg) const {
 bool ProducerRecordBatch::AddRecordToBatch(RecordCallbackCtx* record, uint32_t claim) {
   const int64_t timestamp = std::max(record->record_->timestamp(), kNoTimestamp);
   const bool isExpiryMsg = record->record_->isProducerExpiryMsg();
-  if (canBeFlushed_ || !Suits(timestamp, isExpiryMsg)) {
+  const int64_t numHeaders = record->record_->numHeaders();
+  if (canBeFlushed_ || !Suits(timestamp, isExpiryMsg, numHeaders)) {
     canBeFlushed_ = true;
     return false;
   }
@@ -33,6 +35,7 @@ bool ProducerRecordBatch::AddRecordToBatch(RecordCallbackCtx* record, uint32_t c
     minTimestamp_ = minTimestamp_ == kNoTimestamp ? timestamp : std::min(minTimestamp_, timestamp);
   }
   isExpiryMsg_ = isExpiryMsg;
+  numHeaders_ += numHeaders;
   record->next_ = nullptr;
   (records_ ? recordsEnd_->next_ : records_) = record;
   recordsEnd_ = record;

@@ -17,7 +17,7 @@ class ProducerRecordBatch {
   // producer's memory, which the batch gives back.
   //
   // A batch never mixes records with and without a time, records more than 30 s apart, or expiry
-  // records and others.
+  // records and others. Nor does it take more headers than a row may have.
   bool AddRecordToBatch(RecordCallbackCtx* record, uint32_t claim);
 
   // In the order in which they came.
@@ -36,11 +36,12 @@ class ProducerRecordBatch {
   int64_t idempotentSeqNum_ = -1;
 
  private:
-  bool Suits(int64_t timestamp, bool isExpiryMsg) const;
+  bool Suits(int64_t timestamp, bool isExpiryMsg, int64_t numHeaders) const;
 
   RecordCallbackCtx* records_ = nullptr;
   RecordCallbackCtx* recordsEnd_ = nullptr;
   int numRecords_ = 0;
+  int64_t numHeaders_ = 0;     // of all records
   bool canBeFlushed_ = false;  // closed to further records
   bool isExpiryMsg_ = false;
   uint64_t claim_ = 0;

@@ -97,6 +97,7 @@ void ScanBuffer::DecodeRows(ScanFollower* follower) {
     ++row;
   } while (row != rows_.end() && !IsFull());
   rows_.erase(row, rows_.end());
+  std::erase_if(rows_, [](const FetchedRow& r) { return !r.decoded; });
 }
 
 }  // namespace vexa::fs

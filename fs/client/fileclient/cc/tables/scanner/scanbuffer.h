@@ -22,7 +22,7 @@ struct FetchedRow : ScannedRow {
 class ScanFollower {
  public:
   virtual ~ScanFollower() = default;
-  // 0, or an error for the row's `err`.
+  // 0, or an error for the row's `err`. Without `decoded`, the row is ignored, also as a last one.
   virtual int Decode(Arena* arena, FetchedRow* row) = 0;
   // Where the scan goes on after this row.
   virtual std::string NextKey(const StringRef& key) = 0;

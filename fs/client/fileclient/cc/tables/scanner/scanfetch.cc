@@ -236,13 +236,13 @@ void ScanFetch::Store(const ScanResponse& reply, const iovec& payload) {
   clientStats.load()->scannumrows += static_cast<uint32_t>(reply.rows_size());
   clientStats.load()->scannumrowsprocessed += reply.numrowsprocessed();
   expectedSize_ = payload.iov_len;
-  emptyScans_ = reply.rows_size() > 0 ? 0 : emptyScans_ + 1;
   if (reply.rows_size() > 0) {
     filling_->TakeRows(reply, payload);
     if (follower_) filling_->DecodeRows(follower_);
     if (shouldDecompress_ && schema_->ondrel) filling_->DecompressRows();
-    buffer = std::move(filling_);
+    if (!filling_->rows().empty()) buffer = std::move(filling_);
   }
+  emptyScans_ = buffer ? 0 : emptyScans_ + 1;
   if (!buffer || !follower_ || (reply.has_nextkey() && !buffer->IsFull())) return;
   const FetchedRow& last = buffer->rows().back();
   request_.set_startkey(follower_->NextKey({last.data, last.keyLength}));
