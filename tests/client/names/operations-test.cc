@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
@@ -503,7 +504,13 @@ TEST_F(OperationsTest, VolumesInARemovedTree) {
     }
     ASSERT_EQ(createVolLink(*client_, "gone", top, "dead", true, false), 0);
     Lookup("top/link/precious");
-    EXPECT_EQ(removal(*client_, top, "link"), 0);
+    {
+      const SoftTries soft;
+      const std::string place = "place " + std::to_string(Lookup(other).cid);
+      cluster_->Order(place + " nowhere");
+      EXPECT_EQ(removal(*client_, top, "link"), 0);
+      cluster_->Order(place + " fs0 fs1");
+    }
     Lookup("top/link/precious", ENOENT);
 
     // Links are removed also when they are named, even beside the place of the volume.
