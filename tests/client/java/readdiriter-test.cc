@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/java/tree_policies.h"
 #include "fs/client/fileclient/cc/names/policies.h"
+#include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
 #include "fs/proto/policyserver.pb.h"
 #include "tests/support/cluster.h"
@@ -94,6 +95,18 @@ TEST_F(ReaddirIterTest, LinksAreLeftAlone) {
   Paths visited;
   EXPECT_EQ(Walk("/d", true, &visited), 0);
   EXPECT_EQ(visited, (Paths{"/d", "/d/e", "/d/e/f"}));
+  // The server may leave their attributes out.
+  ReaddirResponse list;
+  list.set_eod(true);
+  list.add_ent()->set_name("away");
+  list.mutable_ent(0)->set_cookie(1);
+  cluster_->Inject({.program = FileServerProgramId,
+                    .procedure = ReaddirProc,
+                    .status = 0,
+                    .body = list.SerializeAsString()});
+  visited.clear();
+  EXPECT_EQ(Walk("/d", true, &visited), 0);
+  EXPECT_EQ(visited, Paths{"/d"});
   visited.clear();
   EXPECT_EQ(Walk("/d/away", true, &visited), 0) << "unless they are named";
   EXPECT_EQ(visited, (Paths{"/d/away", "/d/away/x", "/d/away/x/g"}));

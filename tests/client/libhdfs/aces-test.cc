@@ -13,11 +13,14 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/links.h"
+#include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/cluster.h"
 
 namespace vexa::fs {
@@ -179,24 +182,46 @@ TEST_F(AcesTest, TreeWithLinks) {
 // A volume belongs to the tree where it is mounted, and not where others have linked it.
 TEST_F(AcesTest, VolumesInATree) {
   VexClient& client = *fs_->clnt;
-  ASSERT_EQ(hdfsCreateDirectory(fs_, "/home/alice"), 0);
-  Fid home, alice;
-  ASSERT_EQ(lookupattr(&client, "/home", nullptr, &home), 0);
-  ASSERT_EQ(lookupattr(&client, "/home/alice", nullptr, &alice), 0);
+  const auto at = [&](const char* path) {
+    Fid fid;
+    EXPECT_EQ(lookupattr(&client, path, nullptr, &fid), 0) << path;
+    return fid;
+  };
+  ASSERT_EQ(hdfsCreateDirectory(fs_, "/home/alice/dir"), 0);
+  const Fid home = at("/home"), alice = at("/home/alice"), dir = at("/home/alice/dir");
   cluster_->Order("volume hers 1");
   cluster_->Order("volume payroll 1");
-  ASSERT_EQ(MountVolume(client, {.parent = alice, .name = "hers", .volName = "hers"}), 0);
+  ASSERT_EQ(MountVolume(client, {.parent = home, .name = "hers", .volName = "hers"}), 0);
   ASSERT_EQ(MountVolume(client, {.parent = home, .name = "payroll", .volName = "payroll"}), 0);
+  // The volume's root may go on naming the old place as its parent.
+  ASSERT_EQ(hdfsRename(fs_, "/home/hers", "/home/alice/dir/hers"), 0);
   ASSERT_EQ(createVolLink(client, "payroll", alice, "link", true, false), 0);
   ASSERT_EQ(createVolLink(client, "hers", alice, "again", true, false), 0);
-  for (const char* path : {"/home/alice/hers/file", "/home/payroll/file"}) Make(path);
-  cluster_->Log();
-  ASSERT_EQ(Set("/home/alice", {.readAce = "u:5"}, true, true), 0);
-  EXPECT_EQ(cluster_->Requests(FileServerProgramId, SetXAttrProc).size(), 3u) << "each file once";
-  EXPECT_EQ(Stored("/home/alice/hers/file"), (Expressions{{AceRead, " u:5"}}));
-  EXPECT_EQ(Stored("/home/alice/hers"), (Expressions{{AceRead, " u:5"}}));
-  EXPECT_EQ(Stored("/home/payroll/file"), kNone);
-  EXPECT_EQ(Stored("/home/payroll"), kNone);
+  ASSERT_EQ(createVolLink(client, "gone", alice, "dead", true, false), 0);
+  {
+    WalkResult mount;
+    const LookupOptions options = {.startFid = &home, .skipCache = true, .staysInVolume = true};
+    ASSERT_EQ(LookupFid(client, "payroll", options, &mount), EXDEV);
+    ASSERT_EQ(fs::Link(client, mount.fid, alice, "same"), 0);
+  }
+  for (const char* path : {"/home/alice/dir/hers/file", "/home/payroll/file"}) Make(path);
+
+  // The ZUVE names the mount, or its directory.
+  zuve::VolumePropertiesLookupResponse directory;
+  dir.CopyTo(directory.mutable_volproperties()->mutable_mountdirfid());
+  for (const char* reader : {"u:5", "u:6"}) {
+    const Expressions expected = {{AceRead, std::string(" ") + reader}};
+    cluster_->Log();
+    ASSERT_EQ(Set("/home/alice", {.readAce = reader}, true, true), 0);
+    EXPECT_EQ(cluster_->Requests(FileServerProgramId, SetXAttrProc).size(), 4u) << "each file once";
+    EXPECT_EQ(Stored("/home/alice/dir/hers/file"), expected);
+    EXPECT_EQ(Stored("/home/alice/dir/hers"), expected);
+    EXPECT_EQ(Stored("/home/payroll/file"), kNone);
+    EXPECT_EQ(Stored("/home/payroll"), kNone);
+    cluster_->Inject({.program = ZuveProgramId,
+                      .procedure = zuve::VolumePropertiesLookupProc,
+                      .merge = directory.SerializeAsString()});
+  }
 }
 
 // The path of a directory leads out of the tree before its entries get their expressions.

@@ -21,6 +21,7 @@
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/servers/backoff.h"
 #include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/common/clock.h"
 #include "fs/proto/common.pb.h"
@@ -491,12 +492,26 @@ TEST_F(OperationsTest, VolumesInARemovedTree) {
       cluster_->Order("volume " + volume + " 1");
       ASSERT_EQ(MountVolume(*client_, {.parent = dir, .name = volume, .volName = volume}), 0);
     };
-    mount(top, own);
+    // The mount has moved since its volume's root learned of it.
+    mount(dir_, own);
+    ASSERT_EQ(Rename(*client_, dir_, own, top, own), 0);
     mount(dir_, other);
     Create(Lookup("top/" + own), "file");
     Create(Lookup(other), "precious");
-    ASSERT_EQ(createVolLink(*client_, other, top, "link", true, false), 0);
+    for (const std::string& name : {std::string("link"), other}) {
+      ASSERT_EQ(createVolLink(*client_, other, top, name, true, false), 0);
+      EXPECT_EQ(removeRecursive(client_, path_ + "/top/" + name), EINVAL);
+    }
     ASSERT_EQ(createVolLink(*client_, "gone", top, "dead", true, false), 0);
+    Lookup("top/link/precious");
+    {
+      const SoftTries soft;
+      const std::string place = "place " + std::to_string(Lookup(other).cid);
+      cluster_->Order(place + " nowhere");
+      EXPECT_EQ(removal(*client_, top, "link"), 0);
+      cluster_->Order(place + " fs0 fs1");
+    }
+    Lookup("top/link/precious", ENOENT);
 
     // Links are removed also when they are named, even beside the place of the volume.
     for (const auto& [dir, path] : {std::pair(top, path_ + "/top"), std::pair(dir_, path_)}) {

@@ -21,19 +21,23 @@ int RemoveAt(PathTry& at, bool recursive, bool keepGoing, VexClntFileAttr* entry
   std::string name;
   if (const int err = at.LookupParent(&dir, &name)) return err;
   WalkResult found;
-  const LookupOptions options = {
-      .startFid = &dir, .resolveLast = false, .needAttrs = true, .skipCache = true};
-  if (const int err = LookupFid(at.client, name, options, &found)) {
+  const LookupOptions options = {.startFid = &dir,
+                                 .resolveLast = false,
+                                 .needAttrs = true,
+                                 .skipCache = true,
+                                 .staysInVolume = true};
+  int err = LookupFid(at.client, name, options, &found);
+  if (err && err != EXDEV) {
     TRACE_FAILURE(LibHdfsApiSupport, err, "remove: File %s, LookupFid rpc error = %s(%d)",
                   at.path.c_str(), STRERROR(err), err);
     return err;
   }
   *entry = std::move(found.attr);
-  int err;
-  if (entry->isDirectory() && recursive) {
+  const bool isDirectory = entry->isDirectory() || entry->isVolLink();
+  if (isDirectory && recursive) {
     err = (keepGoing ? RmdirsBatched : Rmdirs)(at.client, dir, name.c_str());
   } else {
-    RemoveOp op(dir, name, entry->isDirectory());
+    RemoveOp op(dir, name, isDirectory);
     op.isKnown = true;
     err = op.Wait(at.client);
   }
@@ -56,14 +60,14 @@ int remove(VexClient* client, std::string_view path, bool recursive) {
 static int RemoveContents(VexClient& client, std::string_view path) {
   if (path.empty()) return EINVAL;
   WalkResult found;
-  const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
-  if (const int err = LookupFid(client, path, options, &found)) return err;
-  bool belongs = found.attr.isDirectory() && BelongsTo(found.place.directory, found.attr);
-  if (belongs && found.attr.volAttr) {
-    if (const int err = IsMountedAs(client, found.fid, found.place.name, &belongs)) return err;
-  }
-  if (!belongs) return EINVAL;
-  const int err = RmdirsBatched(client, found.fid, nullptr);
+  const LookupOptions options = {
+      .resolveLast = false, .needAttrs = true, .skipCache = true, .staysInVolume = true};
+  int err = LookupFid(client, path, options, &found);
+  Fid dir = found.attr.isDirectory() ? found.fid : Fid();
+  if (err == EXDEV) err = FindMountedRoot(client, found.place.directory, found.attr, &dir);
+  if (err) return err;
+  if (dir == Fid()) return EINVAL;
+  err = RmdirsBatched(client, dir, nullptr);
   ForgetPath(client, path);
   return err;
 }

@@ -66,17 +66,20 @@ void ReaddirIter::VisitEntry(const Level& dir, VexClntFileAttr entry) {
   // The server leaves attributes out when it can't get them at once. Without them, a file looks as
   // if it had no policies.
   if (!entry.valid) {
-    const LookupOptions options = {
-        .startFid = &parent, .resolveLast = false, .needAttrs = true, .skipCache = true};
+    const LookupOptions options = {.startFid = &parent,
+                                   .resolveLast = false,
+                                   .needAttrs = true,
+                                   .skipCache = true,
+                                   .staysInVolume = true};
     WalkResult found;
-    if (const int err = LookupFid(*client_, entry.name, options, &found)) {
+    const int err = LookupFid(*client_, entry.name, options, &found);
+    if (err && err != EXDEV) {
       TRACE(Client, ERROR, "ForEachDirEntry: File %s, LookupFid rpc error = %d", name.c_str(), err);
       return Note(err);
     }
     entry = std::move(found.attr);
   }
-  // A volume link in a listing is just that, and isn't entered.
-  if (entry.isVolLink() || BelongsTo(parent, entry)) Visit(entry, parent, std::move(name));
+  if (!entry.isSymboliclink()) Visit(entry, parent, std::move(name));
 }
 
 // False when it can't be read.

@@ -1,5 +1,5 @@
 // Walks through a tree. The path to its top may lead through links, and into another cluster. Below
-// that, links are left alone: see BelongsTo in names/open.h.
+// that, links aren't followed, as users may leave some that lead anywhere.
 #pragma once
 
 #include <cstdint>

@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/readdir.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/ace/aceutils.h"
 #include "fs/common/trace.h"
@@ -171,14 +172,16 @@ int setAce(Place top, const std::string& aces, bool recursive) {
     std::string path;
   };
   std::vector<Entry> left;
-  std::set<Fid> volumes;  // that were entered: users may have left more links beside a mount
+  std::set<Fid> volumes;  // whose files have them: volumes may be mounted in each other
   const auto set = [&](VexClient& client, const WalkResult& file, std::string path) {
     int err = Store(client, file, aces);
     if (err || !recursive || !file.attr.isDirectory()) return err;
-    std::vector<VexClntFileAttr> entries;
-    if ((err = Readdir(client, file.fid, {.needAttrs = false}, &entries))) return err;
+    ReaddirOp list(file.fid);
+    list.needAttrs = false;
+    list.maxBytes = 1 << 20;
+    if ((err = ReaddirLite(client, &list, 0))) return err;
     if (!path.ends_with('/')) path += '/';
-    for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+    for (auto entry = list.entries.rbegin(); entry != list.entries.rend(); ++entry) {
       left.push_back({file.fid, entry->name, path + entry->name});
     }
     return 0;
@@ -191,11 +194,18 @@ int setAce(Place top, const std::string& aces, bool recursive) {
     top.path = entry.path;
     const auto setEntry = [&](PathTry& at) {
       WalkResult file;
-      const LookupOptions options = {.resolveLast = false, .needAttrs = true, .skipCache = true};
-      if (const int error = at.Lookup(options, &file)) return error;
-      if (!BelongsTo(entry.dir, file.attr)) return 0;
-      if (file.attr.volAttr && !volumes.insert(file.fid).second) return 0;
-      return set(at.client, file, entry.path);
+      const LookupOptions options = {
+          .resolveLast = false, .needAttrs = true, .skipCache = true, .staysInVolume = true};
+      int error = at.Lookup(options, &file);
+      if (error != EXDEV) {
+        return error || file.attr.isSymboliclink() ? error : set(at.client, file, entry.path);
+      }
+      error = FindMountedRoot(at.client, entry.dir, file.attr, &file.fid);
+      if (error || file.fid == Fid() || volumes.count(file.fid)) return error;
+      error = GetAttr(at.client, file.fid, &file.attr, true);
+      if (!error) error = set(at.client, file, entry.path);
+      if (!error) volumes.insert(file.fid);
+      return error;
     };
     std::string trailPath;
     err = entry.path.size() < kMaxPath

@@ -288,7 +288,8 @@ void RmdirsWA::GoOn() {
       lookup_.options = {.startFid = &removal_->entry().directory,
                          .resolveLast = false,
                          .needAttrs = true,
-                         .skipCache = true};
+                         .skipCache = true,
+                         .staysInVolume = true};
       return Do<&RmdirsWA::Found>(&lookup_);
     case TreeRemoval::Need::kNothing:
       return Complete(removal_->result());
@@ -301,20 +302,18 @@ void RmdirsWA::Answered(int err) {
 }
 
 void RmdirsWA::Found(int err) {
-  const VexClntFileAttr& found = lookup_.result.attr;
-  if (!err && removal_->IsAtTop() && found.volAttr && BelongsTo(parent, found)) {
-    return DoWaiting<&RmdirsWA::MountFound>(
-        [this] { return IsMountedAs(client(), lookup_.result.fid, name, &isMounted_); });
+  if (err == EXDEV) {
+    return DoWaiting<&RmdirsWA::MountFound>([this] {
+      return FindMountedRoot(client(), removal_->entry().directory, lookup_.result.attr, &root_);
+    });
   }
-  removal_->TakeEntry(err, found);
+  if (!err && !lookup_.result.attr.isDirectory()) err = ENOTDIR;
+  removal_->TakeEntry(err, lookup_.result.fid);
   GoOn();
 }
 
 void RmdirsWA::MountFound(int err) {
-  if (err) return Complete(err);
-  VexClntFileAttr& found = lookup_.result.attr;
-  if (!isMounted_) found.parentFid = {};
-  removal_->TakeEntry(0, found);
+  removal_->TakeEntry(err, root_);
   GoOn();
 }
 

@@ -157,7 +157,7 @@ class RmdirsWA : public AsyncOp<RmdirsWA> {
 
   std::optional<TreeRemoval> removal_;
   LookupFidWA lookup_;
-  bool isMounted_ = false;
+  Fid root_;
 };
 
 }  // namespace vexa::fs

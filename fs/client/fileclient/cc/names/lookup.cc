@@ -54,7 +54,6 @@ void GuideWalkWA::Run(int) {
       link_.fid = walk->link();
       return Do<&GuideWalkWA::LinkRead>(&link_);
     case PathWalk::Need::kVolumeRoot:
-      if (staysInVolume) return VolumeFound(EXDEV);
       if (const uint32_t stale = walk->staleVolumeCid()) {
         client().volumes().MarkVolumeStale(walk->volume().name, stale);
       } else if (client().volumes().TryGetCidForVolume(walk->volume(), &volume_.root)) {
@@ -111,7 +110,6 @@ int LookupFid(VexClient& client, std::string_view path, const LookupOptions& opt
     GuideWalkWA guide;
     guide.walk = &walk;
     guide.creds = creds;
-    guide.staysInVolume = options.staysInVolume;
     guide.Wait(client);
   }
   *result = std::move(walk.result());
@@ -144,7 +142,6 @@ void LookupFidWA::RootFound(int) {
   if (walk_->need() == PathWalk::Need::kNothing) return Walked(0);
   guide_.walk = &*walk_;
   guide_.creds = options.creds;
-  guide_.staysInVolume = options.staysInVolume;
   Do<&LookupFidWA::Walked>(&guide_);
 }
 

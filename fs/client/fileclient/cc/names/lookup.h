@@ -54,7 +54,6 @@ class GuideWalkWA : public AsyncOp<GuideWalkWA> {
  public:
   PathWalk* walk = nullptr;
   const CredentialsMsg* creds = nullptr;  // sent unchanged; null: the user's
-  bool staysInVolume = false;
 
  private:
   friend AsyncOp;

@@ -78,7 +78,8 @@ PathWalk::Options WalkOptions(VexClient& client, const Fid& root, uint32_t uid,
           .skipCache = options.skipCache,
           .resolveLast = options.resolveLast,
           .needAttrs = options.needAttrs,
-          .abortAtS3Bucket = options.abortAtS3Bucket};
+          .abortAtS3Bucket = options.abortAtS3Bucket,
+          .staysInVolume = options.staysInVolume};
 }
 
 int GetAttr(VexClient& client, const Fid& fid, VexClntFileAttr* attr, bool skipCacheRead) {
@@ -108,10 +109,6 @@ VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir) {
           .type = link.volAttr->volLinkAttrType,
           .mtimeMs = static_cast<int64_t>(link.mtime),
           .parentCid = dir.cid};
-}
-
-bool BelongsTo(const Fid& dir, const VexClntFileAttr& entry) {
-  return !entry.isSymboliclink() && (!entry.volAttr || entry.parentFid == dir);
 }
 
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid) {

@@ -52,7 +52,9 @@ struct LookupOptions {
   bool needAttrs = false;         // get attributes even if the caches know the path
   bool skipCache = false;
   bool abortAtS3Bucket = false;
-  bool staysInVolume = false;  // EXDEV at links to volumes, which may be out of reach
+  // When the path ends in a link to a volume, which may be out of reach: EXDEV, and the result is
+  // the link.
+  bool staysInVolume = false;
   const char* username = nullptr;
   const CredentialsMsg* creds = nullptr;  // sent unchanged
 };
@@ -72,10 +74,6 @@ int GetFileSize(VexClient& client, const Fid& fid, uint64_t* size);
 
 // Describes a volume link in this directory.
 VolumeLink VolumeLinkOf(const VexClntFileAttr& link, const Fid& dir);
-// Whether a change of a whole tree goes on at this entry of `dir`, which was listed or looked up.
-// Users may leave links in their directories that lead anywhere. So no symbolic link is followed,
-// and a volume is entered only where it is mounted: its root names that directory as its parent.
-bool BelongsTo(const Fid& dir, const VexClntFileAttr& entry);
 // Asks the server for the root directory of a container.
 int GetRootInfo(VexClient& client, uint32_t cid, Fid* fid);
 

@@ -377,6 +377,12 @@ void PathWalk::AtVolumeLink(const PathWalkComponentResult& link) {
     endsInLink_ = true;
     result_.attr.volAttr =
         std::make_shared<VexClntVolAttr>(VexClntVolAttr{volume_.name, volume_.type, link.node()});
+    if (options_.staysInVolume) {
+      Enter(volumeLinkName_, link.node());
+      Finish(link);
+      result_.err = EXDEV;
+      return;
+    }
   }
   need_ = Need::kVolumeRoot;
 }

@@ -57,17 +57,12 @@ void TreeRemoval::LookUp(const Fid& dir, std::string name) {
 }
 
 // The top, or a volume link below it.
-void TreeRemoval::TakeEntry(int err, const VexClntFileAttr& attr) {
-  const auto& [dir, name] = entry_;
-  const bool isTop = IsAtTop();
-  if (!err && !attr.isDirectory()) err = ENOTDIR;
-  const bool isDead = err == ENOENT && !isTop;  // its volume is gone
-  if (err && !isDead) return isTop || !keepGoing_ ? Finish(err) : GoOn();
-  if (isDead || !BelongsTo(dir, attr) || IsOnTheWay(attr.fid)) {
-    return Remove(dir, name, kVolumeLink);
-  }
-  if (keepGoing_ && !isTop) return Remove(dir, name, kFile);  // which servers refuse
-  Enter(attr.fid, dir, name);
+void TreeRemoval::TakeEntry(int err, const Fid& dir) {
+  const bool isTop = way_.empty();
+  if (err && (isTop || !keepGoing_)) return Finish(err);
+  if (err) return GoOn();
+  if (dir == Fid() || IsOnTheWay(dir)) return Remove(entry_.directory, entry_.name, kVolumeLink);
+  if (isTop || !keepGoing_) Enter(dir, entry_.directory, entry_.name);
   GoOn();
 }
 

@@ -25,10 +25,10 @@ class TreeRemoval {
   FileServerOp* request() { return request_; }
   void TakeAnswer(int err);
 
-  // kEntry: to be looked up, with attributes, and without caches or following it.
+  // kEntry: to be looked up, without caches or following it. `dir` is the directory, or the root of
+  // the volume that is mounted there; empty for a mere link to a volume.
   const NamePlace& entry() const { return entry_; }
-  bool IsAtTop() const { return way_.empty(); }
-  void TakeEntry(int err, const VexClntFileAttr& attr);
+  void TakeEntry(int err, const Fid& dir);
 
   // kNothing: 0 or an errno
   int result() const { return result_; }

@@ -4,14 +4,17 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/names/lru_caches.h"
+#include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/path_walk.h"
 #include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/servers/cidcache.h"
 #include "fs/client/fileclient/cc/servers/fileserver_call.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve.pb.h"
 
 namespace vexa::fs {
 
@@ -194,11 +197,30 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
   return 0;
 }
 
-int IsMountedAs(VexClient& client, const Fid& root, const std::string& name, bool* isMounted) {
-  std::string path;
-  const int err = GetMountPath(client, root, nullptr, false, &path);
-  *isMounted = path.ends_with('/' + name);
-  return err;
+int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& link, Fid* root) {
+  *root = {};
+  const VolumeLink target = VolumeLinkOf(link, dir);
+  for (bool again = false;; again = true) {
+    VolumeRoot found;
+    int err = client.volumes().GetCidForVolume(target, &found);
+    if (err) return err == ENOENT ? 0 : err;
+    const auto volId =
+        static_cast<uint32_t>(client.cidCache().GetVolIdForCid(found.fid.cid, &err));
+    zuve::VolumePropertiesLookupResponse reply;
+    if (!err) err = client.volumes().GetVolumeProperties(volId, &reply);
+    const zuve::VolumeProperties& volume = reply.volproperties();
+    // Another volume may have got that name since the root was remembered.
+    if (!again && found.fromVolCache && (err || volume.volumename() != target.name)) {
+      client.volumes().MarkVolumeStale(target.name, found.fid.cid);
+      continue;
+    }
+    if (err || (volume.has_mounted() && !volume.mounted())) return err;
+    // The ZUVE names the mount or its directory. A user may have made a hard link to the mount.
+    const Fid place = volume.mountdirfid();
+    const bool isElsewhere = link.nlink > 1 && link.parentFid != Fid() && link.parentFid != dir;
+    if (place == dir || (place == link.fid && !isElsewhere)) *root = found.fid;
+    return 0;
+  }
 }
 
 // ---- Containers and buckets ------------------------------------------------------------------

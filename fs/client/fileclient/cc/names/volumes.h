@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/fwd.h"
+#include "fs/client/fileclient/cc/file_attr.h"
 #include "fs/common/fid.h"
 
 namespace vexa::fs {
@@ -29,8 +29,11 @@ int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name)
 // remembered files and volumes will do.
 int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool useCache,
                  std::string* path);
-// Whether a volume is mounted by this name, and not by another one beside a user's link.
-int IsMountedAs(VexClient& client, const Fid& root, const std::string& name, bool* isMounted);
+// For changes of whole trees. Users may leave links in their directories that lead anywhere, so a
+// volume is entered only where it is mounted. `link` is an entry of `dir`, looked up without
+// leaving the volume. `root` stays empty if that isn't the other volume's place, or if there is no
+// such volume. Only the ZUVE is asked, as the volume may be out of reach.
+int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& link, Fid* root);
 
 // Empty when it is unknown.
 std::string GetVolumeName(VexClient& client, uint32_t volId, bool useCache);
