@@ -609,7 +609,7 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
   g_clientSettings.usePhantomFilesDir = false;
 }
 
-// Programs replace files that others are reading.
+// Programs replace files that others are reading. Nobody can take the hidden names first.
 TEST_P(FuseNamesTest, RenameOverOpenFiles) {
   const auto make = [this](const char* name) {
     FuseFid fid = {};
@@ -619,6 +619,7 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
         0, 0);
     return fid;
   };
+  std::set<std::string> left = {"file"};
   for (const bool inPhantomDir : {false, true}) {
     SCOPED_TRACE(inPhantomDir);
     g_clientSettings.usePhantomFilesDir = inPhantomDir;
@@ -628,6 +629,9 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
       readers[i] =
           open_ll(fs_, &files[i], O_RDONLY, 0, nullptr, nullptr, nullptr, nullptr, 0, true);
       ASSERT_NE(readers[i], nullptr);
+      const std::string foreseen = HiddenName("file", FidOf(files[i]), /*isShared=*/false);
+      make(foreseen.c_str());
+      left.insert(foreseen);
       files[i + 1] = make("new");
       EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), 0, 0);
     }
@@ -637,7 +641,6 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
       EXPECT_EQ(closefile_ll(fs_, readers[i], true), 0);
     }
     const FuseFid hiddenIn = inPhantomDir ? HiddenFilesOf("0") : dir_;
-    const std::set<std::string> left = {"file"};
     EXPECT_TRUE(test::Eventually(
         [&] { return Names(hiddenIn) == (inPhantomDir ? std::set<std::string>() : left); }));
     EXPECT_EQ(Names(dir_), left);
@@ -1025,7 +1028,7 @@ TEST_P(FuseNamesTest, ChangesElsewhere) {
   EXPECT_EQ(stream.closeFile(true), 0);
   open.file.reset();
   client().itab().WaitForUnlinks();
-  EXPECT_EQ(Names(dir_), std::set{HiddenName("file", FidOf(file))});
+  EXPECT_EQ(Names(dir_).size(), 1u);
 
   const std::string dir = isAsync() ? "/ChangesElsewhereA" : "/ChangesElsewhereB";
   auto* const fid = new FidMsg;
