@@ -480,14 +480,15 @@ TEST_F(AsyncNamesTest, HiddenNamesWithoutADirectory) {
          EXPECT_EQ(SetAttr(*client_, makeDir(all, "0", 0700), attr, false, false, nullptr), 0);
        }},
       {"open to others", [&](const Fid& all) { makeDir(all, "0", 0711); }},
-      {"with expressions",
+      {"with inherited expressions",
        [&](const Fid& all) {
          FileACEs aces;
          FileACE& ace = *aces.add_aces();
          ace.set_accesstype(AceLookupDir);
          ace.set_boolexp("p");
          EXPECT_EQ(SetXAttr(*client_, makeDir(all, "0", 0700), "ace", aces.SerializeAsString()), 0);
-       }},
+       },
+       true},
       {"a file", [&](const Fid& all) { MakeFile(all, "0"); }},
       {"a volume, perhaps out of reach",
        [&](const Fid& all) {
