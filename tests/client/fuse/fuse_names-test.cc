@@ -703,21 +703,24 @@ TEST_P(FuseNamesTest, RemovalOfAnOpenFileAndItsDirectory) {
 // Each user has a directory for hidden names. They are removed there as they were made.
 TEST_P(FuseNamesTest, RemovalOfAnothersOpenFile) {
   g_clientSettings.usePhantomFilesDir = true;
-  cluster_->Order("user joe 1005 1005");
   FuseFileAttr attr = {};
   attr.stbuf.st_mode = 0777;
   ASSERT_EQ(setattr_ll(fs_, &dir_, ModeBit, &attr, 0, nullptr, false), 0);
-  auto stream = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
-  FuseFid file = FuseFidOf(stream->inode()->primaryFid());
-  ASSERT_EQ(fusePopulateUserInfo(fs_, 1005, 1005, 0), 0);
-  EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
-  ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
-  const FuseFid phantom = HiddenFilesOf("1005");
-  EXPECT_EQ(Names(phantom).size(), 1u);
-  EXPECT_EQ(stream->closeFile(true), 0);
-  stream.reset();
-  client().itab().WaitForUnlinks();
-  EXPECT_TRUE(Names(phantom).empty());
+  for (const uint32_t uid : {1005, 1006}) {
+    const std::string id = std::to_string(uid);
+    cluster_->Order("user u" + id + ' ' + id + ' ' + id);
+    auto stream = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+    FuseFid file = FuseFidOf(stream->inode()->primaryFid());
+    ASSERT_EQ(fusePopulateUserInfo(fs_, uid, uid, 0), 0);
+    EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
+    ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
+    const FuseFid phantom = HiddenFilesOf(id.c_str());
+    EXPECT_EQ(Names(phantom).size(), 1u);
+    EXPECT_EQ(stream->closeFile(true), 0);
+    stream.reset();
+    client().itab().WaitForUnlinks();
+    EXPECT_TRUE(Names(phantom).empty());
+  }
   g_clientSettings.usePhantomFilesDir = false;
 }
 
