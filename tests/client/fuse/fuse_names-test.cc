@@ -609,7 +609,7 @@ TEST_P(FuseNamesTest, RemovalOfOpenFiles) {
   g_clientSettings.usePhantomFilesDir = false;
 }
 
-// Programs replace files that others are reading.
+// Programs replace files that others are reading. Nobody can take the hidden names first.
 TEST_P(FuseNamesTest, RenameOverOpenFiles) {
   const auto make = [this](const char* name) {
     FuseFid fid = {};
@@ -619,6 +619,7 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
         0, 0);
     return fid;
   };
+  std::set<std::string> left = {"file"};
   for (const bool inPhantomDir : {false, true}) {
     SCOPED_TRACE(inPhantomDir);
     g_clientSettings.usePhantomFilesDir = inPhantomDir;
@@ -628,6 +629,9 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
       readers[i] =
           open_ll(fs_, &files[i], O_RDONLY, 0, nullptr, nullptr, nullptr, nullptr, 0, true);
       ASSERT_NE(readers[i], nullptr);
+      const std::string foreseen = HiddenName("file", FidOf(files[i]), /*isShared=*/false);
+      make(foreseen.c_str());
+      left.insert(foreseen);
       files[i + 1] = make("new");
       EXPECT_OUTCOME(CALL(rename, &dir_, "new", &dir_, "file"), 0, 0);
     }
@@ -637,7 +641,6 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
       EXPECT_EQ(closefile_ll(fs_, readers[i], true), 0);
     }
     const FuseFid hiddenIn = inPhantomDir ? HiddenFilesOf("0") : dir_;
-    const std::set<std::string> left = {"file"};
     EXPECT_TRUE(test::Eventually(
         [&] { return Names(hiddenIn) == (inPhantomDir ? std::set<std::string>() : left); }));
     EXPECT_EQ(Names(dir_), left);
@@ -700,21 +703,24 @@ TEST_P(FuseNamesTest, RemovalOfAnOpenFileAndItsDirectory) {
 // Each user has a directory for hidden names. They are removed there as they were made.
 TEST_P(FuseNamesTest, RemovalOfAnothersOpenFile) {
   g_clientSettings.usePhantomFilesDir = true;
-  cluster_->Order("user joe 1005 1005");
   FuseFileAttr attr = {};
   attr.stbuf.st_mode = 0777;
   ASSERT_EQ(setattr_ll(fs_, &dir_, ModeBit, &attr, 0, nullptr, false), 0);
-  auto stream = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
-  FuseFid file = FuseFidOf(stream->inode()->primaryFid());
-  ASSERT_EQ(fusePopulateUserInfo(fs_, 1005, 1005, 0), 0);
-  EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
-  ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
-  const FuseFid phantom = HiddenFilesOf("1005");
-  EXPECT_EQ(Names(phantom).size(), 1u);
-  EXPECT_EQ(stream->closeFile(true), 0);
-  stream.reset();
-  client().itab().WaitForUnlinks();
-  EXPECT_TRUE(Names(phantom).empty());
+  for (const uint32_t uid : {1005, 1006}) {
+    const std::string id = std::to_string(uid);
+    cluster_->Order("user u" + id + ' ' + id + ' ' + id);
+    auto stream = std::make_unique<InodePlus>(MakeFile("file"), READ_WRITE_STREAM, nullptr);
+    FuseFid file = FuseFidOf(stream->inode()->primaryFid());
+    ASSERT_EQ(fusePopulateUserInfo(fs_, uid, uid, 0), 0);
+    EXPECT_OUTCOME(CALL(remove, &dir_, "file", &file, false, false), 0, 0);
+    ASSERT_EQ(fusePopulateUserInfo(fs_, 0, 0, 0), 0);
+    const FuseFid phantom = HiddenFilesOf(id.c_str());
+    EXPECT_EQ(Names(phantom).size(), 1u);
+    EXPECT_EQ(stream->closeFile(true), 0);
+    stream.reset();
+    client().itab().WaitForUnlinks();
+    EXPECT_TRUE(Names(phantom).empty());
+  }
   g_clientSettings.usePhantomFilesDir = false;
 }
 
@@ -1025,7 +1031,7 @@ TEST_P(FuseNamesTest, ChangesElsewhere) {
   EXPECT_EQ(stream.closeFile(true), 0);
   open.file.reset();
   client().itab().WaitForUnlinks();
-  EXPECT_EQ(Names(dir_), std::set{HiddenName("file", FidOf(file))});
+  EXPECT_EQ(Names(dir_).size(), 1u);
 
   const std::string dir = isAsync() ? "/ChangesElsewhereA" : "/ChangesElsewhereB";
   auto* const fid = new FidMsg;

@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/remove.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/objectstore/admin/accounts.h"
 #include "fs/client/fileclient/cc/objectstore/admin/volume_commands.h"
 #include "fs/client/fileclient/cc/objectstore/host_admin.h"
@@ -220,7 +221,7 @@ TEST_F(ObjectStoreTest, EachStepFailsOnce) {
 }
 
 // A volume with inline erasure coding needs a database of events. What one attempt hasn't made, the
-// next one makes.
+// next one makes, also in directories of the service that owns the tier.
 TEST_F(ObjectStoreTest, InlineErasureCoding) {
   const NewBucket bucket = {.name = "ec", .accountId = 70, .isStorageOptimizedEC = true};
   const auto failAt = [&](int program, int procedure) {
@@ -232,16 +233,24 @@ TEST_F(ObjectStoreTest, InlineErasureCoding) {
   failAt(ZuveProgramId, zuve::TierLookupProc);
   EXPECT_EQ(Find("/tier"), ENOENT);
   failAt(DBServerProgramId, TableCreateProc);
+  zuve::VolumeLookupResponse volume;
+  ASSERT_EQ(LookupVolume(*client_, "vexa.s3bucketVol.70.ec", &volume), 0);
+  const std::string dir = "/tier/" + std::to_string(volume.volinfo().volproperties().volumeid());
+  for (const std::string& path : {std::string("/tier"), dir}) {
+    Fid fid;
+    ASSERT_EQ(Find(path, &fid), 0);
+    VexClntFileAttr service;
+    service.mask = UserBit;
+    service.uid = 5;
+    ASSERT_EQ(SetAttr(*client_, fid, service, false, false, nullptr), 0);
+  }
   failAt(DBServerProgramId, ColumnFamilyCreateProc);
   cluster_->Log();
   EXPECT_EQ(MakeBucket(bucket), 0);
   const auto tables = cluster_->Requests(DBServerProgramId, TableCreateProc);
   ASSERT_FALSE(tables.empty());
   EXPECT_EQ(tables[0].As<TableCreateRequest>().name(), "fidevent.db");
-  zuve::VolumeLookupResponse volume;
-  ASSERT_EQ(LookupVolume(*client_, "vexa.s3bucketVol.70.ec", &volume), 0);
-  const auto id = std::to_string(volume.volinfo().volproperties().volumeid());
-  EXPECT_EQ(Find("/tier/" + id + "/fidevent.db"), 0);
+  EXPECT_EQ(Find(dir + "/fidevent.db"), 0);
 
   // A volume that is complete is left alone.
   cluster_->Log();

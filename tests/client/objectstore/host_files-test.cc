@@ -145,12 +145,18 @@ TEST_F(HostFilesTest, NobodyWaitsForLaterWrites) {
 
 TEST_F(HostFilesTest, LostWritesAreToldByTheClose) {
   const int all = PagesLeft();
-  cluster_->Inject({.procedure = fs::FileWriteMCProc, .skip = 10, .times = -1, .status = EDQUOT});
-  Completion told;
-  const ::Fid fid = NewObject();
-  EXPECT_EQ(WriteAndClose(OpenFid(fid, O_CREAT | O_RDWR), TakePages(200), &told), EDQUOT);
-  EXPECT_EQ(told.Wait(200), 0);
-  EXPECT_EQ(PagesLeft(), all);
+  Creds other = {.uid = 7777, .numGroups = 0, .gids = {}};
+  for (const int status : {EDQUOT, EACCES}) {
+    cluster_->Heal();
+    cluster_->Inject({.procedure = fs::FileWriteMCProc, .skip = 10, .times = -1, .status = status});
+    Completion told;
+    ::Fid fid = NewObject();
+    uint64_t fh = 0;
+    ASSERT_EQ(Ask(files.openFid, fs_, &fid, O_CREAT | O_RDWR, &fh, &other), 0);
+    EXPECT_EQ(WriteAndClose(fh, TakePages(200), &told), status);
+    EXPECT_EQ(told.Wait(200), 0);
+    EXPECT_EQ(PagesLeft(), all);
+  }
 }
 
 // Servers know nothing of the rights that its users have to objects.

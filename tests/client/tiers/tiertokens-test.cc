@@ -162,6 +162,12 @@ TEST_P(TierTokensTest, KeptUntilSomethingChanges) {
          ++attr.mtime;
          file_->SetAttrs(attr);
        }},
+      {"the same, and the time is set back",
+       [&] {
+         VexClntFileAttr attr = file_->fattr();
+         ++attr.ctime;
+         file_->SetAttrs(attr);
+       }},
       {"another opens it", [&] { file_->Opened(false); }},
       {"memory is short", [&] { StripeletTokenCache::Of(file_.get()).DropCaches(); }},
       {"ten minutes", [&] { time_.Advance(601'000); }},

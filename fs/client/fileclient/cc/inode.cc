@@ -99,7 +99,8 @@ void Inode::SetAttrs(const VexClntFileAttr& attr) {
   MutexLock lock(sizeLock_);
   std::swap(fattr_, given);
   SizeGiven(given.fileSize);
-  const bool changed = fattr_.mtime != given.mtime || fattr_.fileSize != given.fileSize;
+  const bool changed = fattr_.mtime != given.mtime || fattr_.ctime != given.ctime ||
+                       fattr_.fileSize != given.fileSize;
   lock.Unlock();
   if (changed) DataChanged(*this);
 }
@@ -107,10 +108,10 @@ void Inode::SetAttrs(const VexClntFileAttr& attr) {
 void Inode::SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs) {
   MutexLock lock(sizeLock_);
   const uint64_t former = fattr_.fileSize;
-  const auto formerTime = fattr_.mtime;
+  const auto mtime = fattr_.mtime, ctime = fattr_.ctime;
   GetAttrFromMsg(msg, asOfNs, &fattr_);
   SizeGiven(former);
-  const bool changed = fattr_.mtime != formerTime || fattr_.fileSize != former;
+  const bool changed = fattr_.mtime != mtime || fattr_.ctime != ctime || fattr_.fileSize != former;
   lock.Unlock();
   if (changed) DataChanged(*this);
 }

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
+#include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/tracepoint.h"
 
 namespace vexa::fs {
@@ -110,7 +111,7 @@ void GetPhantomFilesDirFidWA::RootFound(int err) {
 
 void GetPhantomFilesDirFidWA::Enter(std::string name, uint32_t mode) {
   lookup_.path = name;
-  lookup_.options = {.startFid = &dir,
+  lookup_.options = {.startFid = &mkdir_.parent,
                      .resolveLast = false,
                      .needAttrs = true,
                      .skipCache = true,
@@ -119,6 +120,7 @@ void GetPhantomFilesDirFidWA::Enter(std::string name, uint32_t mode) {
   mkdir_.name = std::move(name);
   mkdir_.attr = {};
   mkdir_.attr.mode = mode;
+  hadExpressions_ = false;
   Do<&GetPhantomFilesDirFidWA::Found>(&lookup_);
 }
 
@@ -138,9 +140,15 @@ void GetPhantomFilesDirFidWA::Entered(int err) {
   dir = lookup_.result.fid;
   if (mkdir_.name == kPhantomFilesDir) return Enter(std::to_string(uid_), 0700);
   const VexClntFileAttr& attr = lookup_.result.attr;
-  const bool isClosed =
-      attr.isDirectory() && attr.uid == uid_ && (attr.mode & 0777) == 0700 && !attr.hasAce;
-  if (!isClosed) return Complete(EPERM);
+  const bool isOwn = attr.isDirectory() && attr.uid == uid_ && (attr.mode & 0777) == 0700;
+  if (isOwn && attr.hasAce && !std::exchange(hadExpressions_, true)) {
+    // New directories inherit them.
+    return DoWaiting<&GetPhantomFilesDirFidWA::Made>([this] {
+      RemoveXAttr(client(), dir, "ace");
+      return 0;  // the next look tells
+    });
+  }
+  if (!isOwn || attr.hasAce) return Complete(EPERM);
   client().names().phantomDirs().Insert(KnownIn(), mkdir_.name, dir, NO_LNK, false, uid_,
                                         attr.asOfNs);
   Complete(0);
@@ -156,7 +164,7 @@ void MakeHiddenWA::DirFound(int err) {
   rename_.srcParent = parent;
   rename_.srcName = name;
   rename_.dstParent = err ? parent : phantomDir_.dir;
-  rename_.dstName = HiddenName(name, child);
+  rename_.dstName = HiddenName(name, child, /*isShared=*/err != 0);
   rename_.askSource = !waits();
   Do<&MakeHiddenWA::Renamed>(&rename_);
 }
@@ -198,7 +206,7 @@ void RenameWA::Run(int) {
   if (!keepsReplaced) return Do<&RenameWA::Renamed>(&op);
   link_.source = replaced;
   link_.parent = op.dstParent;
-  link_.name = HiddenName(op.dstName, replaced);
+  link_.name = HiddenName(op.dstName, replaced, /*isShared=*/true);
   Do<&RenameWA::Linked>(&link_);
 }
 

@@ -64,8 +64,9 @@ class HardLinkWA : public AsyncOp<HardLinkWA> {
 
 // Finds the directory of a volume where a mount keeps files that the user removes while they are
 // open, and creates it if necessary. It belongs to the user and is closed to others, as files keep
-// their own modes there. It lies in a directory that all users share, and whose owner may have put
-// something else in its place: then EPERM. EOPNOTSUPP unless the settings allow it.
+// their own modes there. Access expressions that it has inherited are removed. It lies in a
+// directory that all users share, and whose owner may have put something else in its place: then
+// EPERM. EOPNOTSUPP unless the settings allow it.
 class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
  public:
   Fid anyOfVolume;
@@ -86,6 +87,7 @@ class GetPhantomFilesDirFidWA : public AsyncOp<GetPhantomFilesDirFidWA> {
   uint32_t uid_ = 0;
   LookupFidWA lookup_;
   MkdirOp mkdir_;
+  bool hadExpressions_ = false;
 };
 
 // See MakeHidden in remove.h.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <random>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
@@ -133,9 +134,13 @@ int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
 
 // ---- Files that are removed while they are open
 
-std::string HiddenName(const std::string& name, const Fid& file) {
-  const std::string end = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
-                          std::to_string(static_cast<int32_t>(file.uniq));
+std::string HiddenName(const std::string& name, const Fid& file, bool isShared) {
+  std::string end = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
+                    std::to_string(static_cast<int32_t>(file.uniq));
+  if (isShared) {
+    std::random_device random;
+    end.insert(0, '.' + std::to_string(uint64_t{random()} << 32 | random()));
+  }
   std::string hidden = ".fuse" + name;
   hidden.resize(std::min(hidden.size(), kMaxName - end.size()));
   return hidden + end;
