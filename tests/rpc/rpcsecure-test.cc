@@ -72,7 +72,7 @@ class Wiretap {
     thread_ = std::thread([this] { Forward(); });
   }
   uint16_t port() const { return port_; }
-  // Changes the client's next frame, or sends an answer to the client instead.
+  // Changes the client's next frame or drops it, or sends an answer to the client instead.
   using Attack = std::function<void(std::string* frame, bool* isAnswer)>;
   void AttackNext(const Attack* attack) { attack_ = attack; }
   // The recorded bytes of one connection, after its end.
@@ -115,7 +115,7 @@ class Wiretap {
           recorded_ += bytes;
           if (const Attack* const attack = attack_.exchange(nullptr)) (*attack)(&bytes, &isAnswer);
         }
-        open = send(ends[isAnswer ? 0 : 1].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) > 0;
+        open = send(ends[isAnswer ? 0 : 1].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) >= 0;
       }
     }
     for (const pollfd& end : ends) close(end.fd);
@@ -653,7 +653,8 @@ TEST_F(RpcReplayTest, TicketsOfOtherHostsGiveNoSession) {
   EXPECT_EQ(-1, recv(spy, &byte, 1, MSG_DONTWAIT)) << "he got an answer";
 }
 
-// What the user answers to a server's calls can be copied, too.
+// The user may answer a server's call on a connection on which he has only authenticated. But his
+// answers can be copied, too.
 TEST_F(RpcReplayTest, CopiedAnswersProveNothing) {
   const IpAddr ip = user_->conn(0)->ip_;
   RpcThr::CloseBinding(user_);
@@ -662,13 +663,14 @@ TEST_F(RpcReplayTest, CopiedAnswersProveNothing) {
   Groups(user);
   std::string answer;
   std::atomic<bool> copied{false};
-  const Wiretap::Attack copy = [&](std::string* frame, bool*) {
-    answer = *frame;
+  const Wiretap::Attack move = [&](std::string* frame, bool*) {
+    answer.swap(*frame);
+    Send(Join(), answer);
     copied = true;
   };
-  tap.AttackNext(&copy);
+  tap.AttackNext(&move);
   Groups(WhoAmI::caller);
-  EXPECT_TRUE(copied);
+  while (!copied) std::this_thread::yield();
   for (int i = 0; i < 5; ++i) Send(Join(), answer);
   for (int i = 0; i < 20 && !HasFailure(); ++i) {
     Groups(WhoAmI::caller);
