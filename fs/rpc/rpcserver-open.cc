@@ -164,8 +164,10 @@ bool FrameReader::CheckSender() {
   }
   RpcBinding* const binding = conn->binding_;
   const char* wrong = nullptr;
-  // Only a peer that can't open our ticket has no key for its answer.
-  const bool mayBeClear = IsTicketRefusal() && conn->sequence_ > 0 && !conn->peerHasKey_;
+  // A peer refuses our ticket in clear. It may have used the session key in calls of its own, but
+  // hasn't answered any of ours.
+  const bool mayBeClear =
+      IsTicketRefusal() && conn->sequence_ > 0 && (!conn->peerHasKey_ || conn->seenReplies_ == 0);
 
   if (binding->flags_.load(std::memory_order_relaxed) != 0 && hdr_.myid() != 0 &&
       binding->peerId_ != 0 && !binding->anon_.load(std::memory_order_relaxed) &&

@@ -753,6 +753,49 @@ TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
   tap.Recorded();
 }
 
+// Its clock may be ahead, say.
+TEST_F(RpcSecureTest, PeerThatCannotOpenOurTicketIsCalledBack) {
+  UseTicketOf(getuid());
+  const IpAddr ip(INADDR_LOOPBACK);
+  Wiretap tap(ip, Port(kOther));
+  RpcBinding* const peer = BindingTo(tap.port(), {ip});
+  uint32_t uid = 0;
+  ASSERT_EQ(0, Call(peer, &uid));
+  const Wiretap::Attack refuse = [](std::string* answer, bool*) {
+    *answer = ClearFrame(HeaderOf(ReservedProgramId, RejectAuthFailed, false));
+  };
+  tap.AttackNext(&refuse);
+  EXPECT_EQ(ErrInvalidTicket, Call(WhoAmI::caller, &uid));
+  RpcThr::CloseBinding(peer);
+  tap.Recorded();
+
+  // Its call doesn't take the connection on which it has authenticated, if there is another one.
+  RpcBinding* const ours = Between(kServer, kOther, Port(kServer), 2);
+  RpcBinding* const theirs = Between(kOther, kServer, Port(kOther), 2);
+  if (ours->numIps_ < 2) GTEST_SKIP() << "needs addresses";
+  Use(TicketOf(getuid(), false, {IpAddr(0x0a090909)}));
+  ours->RenewTicket();
+  UseTicketOf(getuid());
+  const int calls = WhoAmI::calls;
+  WhoAmI::isBusy = true;
+  std::thread caller([theirs] {
+    uint32_t uid = 0;
+    EXPECT_EQ(0, Call(theirs, &uid));
+  });
+  while (WhoAmI::calls == calls) std::this_thread::yield();
+  RpcTraceRequest request;
+  RpcTraceResponse reply;
+  EXPECT_EQ(0, RpcThr::SendRequest(ours, {.program = RpcAdminServerProgramId,
+                                          .procedure = TraceLevelProc,
+                                          .request = {.msg = &request},
+                                          .reply = &reply,
+                                          .timeoutMs = 10000}));
+  WhoAmI::isBusy = false;
+  caller.join();
+  for (RpcBinding* const binding : {ours, theirs}) RpcThr::CloseBinding(binding);
+  ours->RenewTicket();
+}
+
 TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {
   UseTicketOf(getuid());
   RpcBinding* const bindings[] = {Between(kServer, kOther, Port(kServer), 1),
