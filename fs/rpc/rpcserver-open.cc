@@ -145,7 +145,7 @@ const uint8_t* FrameReader::OpenBody(const uint8_t* bytes, uint8_t* room, int* l
 }
 
 bool FrameReader::CheckSender() {
-  if (!socket_.conn && hdr_.request()) {
+  if (!socket_.conn) {
     IpAddr ip;
     uint16_t port;
     if (hdr_.has_port() && (hdr_.ipaddr_size() > 0 || hdr_.ipv6addr_size() > 0)) {
