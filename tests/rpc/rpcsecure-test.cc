@@ -476,8 +476,9 @@ TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
 TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
   UseTicketOf(4711);
   const IpAddr ip(INADDR_LOOPBACK);
-  enum Forged { kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure };
-  for (const Forged forged : {kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure}) {
+  enum Forged { kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure, kRefusedTicket };
+  for (const Forged forged :
+       {kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure, kRefusedTicket}) {
     SCOPED_TRACE(forged);
     Wiretap tap(ip, Port(kOther));
     RpcBinding* const binding = BindingTo(tap.port(), {ip});
@@ -486,9 +487,10 @@ TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
     uint32_t uid = 0;
     ASSERT_EQ(0, Call(binding, &uid));
     // What the next call and its answer say, and that another server has this address.
-    RpcHeader header = forged == kNoSuchProcedure
-                           ? HeaderOf(ReservedProgramId, RejectUnknown, false)
-                           : HeaderOf(1400, 1, forged == kClearCall);
+    RpcHeader header =
+        forged == kNoSuchProcedure ? HeaderOf(ReservedProgramId, RejectUnknown, false)
+        : forged == kRefusedTicket ? HeaderOf(ReservedProgramId, RejectAuthFailed, false)
+                                   : HeaderOf(1400, 1, forged == kClearCall);
     header.set_epoch(binding->epoch_);
     header.set_sequence(binding->conn(0)->sequence_ + 1);
     header.set_callid(binding->nextCallId_ + 1);
