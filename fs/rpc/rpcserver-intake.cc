@@ -320,10 +320,10 @@ bool FrameReader::ReadHeader() {
     return false;
   }
   if (!CheckSender()) return false;
-  SilentSockets::Unlink(&socket_);
 
   RpcConnection* const conn = socket_.conn;
   RpcBinding* const binding = conn->binding_;
+  if (!binding->secure_) SilentSockets::Unlink(&socket_);
   binding->inBytes_ += rest;
   if (hdr_.has_rdmaaccessinfo() && g_RdmaHelper->SetRdmaAccessInfoFunc) {
     RdmaAccessInfo info;
@@ -340,7 +340,10 @@ bool FrameReader::ReadHeader() {
     DropRest(rest);
     return true;
   }
-  if (knowsSessionKey_) conn->MarkAuthenticated();
+  if (knowsSessionKey_) {
+    conn->MarkAuthenticated();
+    SilentSockets::Unlink(&socket_);
+  }
   conn->updateCounters(hdr_.capabilities(), hdr_.request());
   Next(Body);
   return true;

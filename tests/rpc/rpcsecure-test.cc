@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -25,6 +26,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/eventually.h"
+#include "tests/support/rawclient.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
@@ -727,6 +729,26 @@ TEST_F(RpcReplayTest, StrangersGetNothingWhenTheUserHasGone) {
                                                             .timeoutMs = 200}));
   char byte;
   EXPECT_EQ(-1, recv(stranger, &byte, 1, MSG_DONTWAIT));
+}
+
+TEST_F(RpcReplayTest, StrangersLeaveDescriptors) {
+  constexpr int kStrangers = 250;  // both ends belong to this process
+  rlimit before;
+  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
+  const rlimit few = {400, before.rlim_max};
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &few));
+  std::vector<std::unique_ptr<test::RawClient>> strangers;
+  int answers = 0;
+  for (int i = 0; i < kStrangers; ++i) {
+    strangers.push_back(std::make_unique<test::RawClient>(Port(kOther)));
+    char byte;
+    answers += strangers.back()->Write(first_) && strangers.back()->Read(&byte, 1);
+  }
+  strangers.clear();
+  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+  EXPECT_EQ(kStrangers, answers) << "the others found no place";
+  uint32_t uid = 0;
+  EXPECT_EQ(0, Call(user_, &uid));
 }
 
 TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
