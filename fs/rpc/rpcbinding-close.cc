@@ -248,9 +248,11 @@ void RpcBinding::RemoveIP(RpcConnection* conn) {
 }
 
 void RpcConnection::updateCounters(uint32_t capabilities, bool isRequest) {
+  int& seen = isRequest ? seenRequests_ : seenReplies_;
+  if (seen <= kFramesUntilHandshake) ++seen;
   if (handshake_) return;
   peerCapabilities_ = capabilities;
-  handshake_ = ++(isRequest ? seenRequests_ : seenReplies_) > kFramesUntilHandshake;
+  handshake_ = seen > kFramesUntilHandshake;
 }
 
 // ================ Any thread

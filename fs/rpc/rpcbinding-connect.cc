@@ -396,7 +396,8 @@ void RpcBinding::ConnectionAuthenticated(const AuthenticationResp& response, int
     sessionKey_ = std::make_unique<Key>(key);
   } else if (sessionKey_->key() != key.key() && gaveKeyOn_) {
     // Our key stays valid, but the peer may not have read it yet: it certainly knows the key only
-    // after our answer. The other connections wait until it has used the key.
+    // after our answer, and uses its own until then. The other connections wait for that.
+    unusedSessionKey_ = std::make_unique<Key>(key);
     authenticating_ = gaveKeyOn_;
     SetConnected(gaveKeyOn_);
     return;

@@ -128,7 +128,8 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
       CloseConnection(err);
       return false;
     }
-    showTicket = wa->isAuthRequest || (!sentRequest_ && err == 0);
+    // It may be unable to open our ticket, though, which would end the connection.
+    showTicket = wa->isAuthRequest || (!sentRequest_ && !peerHasKey_ && err == 0);
     key = showTicket ? &binding.ticketAndKeyToUse_->userkey() : binding.sessionKey_.get();
     if (wa->isAuthRequest) binding.sentTicket_ = binding.ticketAndKeyToUse_;
   }

@@ -217,7 +217,7 @@ void RpcServer::AcceptConnections(const Listener& listener) {
 
 // Leaves a quarter of the descriptors to the host program, however many peers connect. Peers open
 // connections in advance; when there are too many, this closes those that have never been used, or
-// only for refused frames. False when that isn't enough.
+// only for frames that anyone could have sent. False when that isn't enough.
 bool RpcServer::LeaveDescriptors(int64_t used) {
   rlimit limit = {};
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;

@@ -320,10 +320,10 @@ bool FrameReader::ReadHeader() {
     return false;
   }
   if (!CheckSender()) return false;
-  SilentSockets::Unlink(&socket_);
 
   RpcConnection* const conn = socket_.conn;
   RpcBinding* const binding = conn->binding_;
+  if (!binding->secure_) SilentSockets::Unlink(&socket_);
   binding->inBytes_ += rest;
   if (hdr_.has_rdmaaccessinfo() && g_RdmaHelper->SetRdmaAccessInfoFunc) {
     RdmaAccessInfo info;
@@ -340,7 +340,10 @@ bool FrameReader::ReadHeader() {
     DropRest(rest);
     return true;
   }
-  if (knowsSessionKey_) conn->MarkAuthenticated();
+  if (knowsSessionKey_) {
+    conn->MarkAuthenticated();
+    SilentSockets::Unlink(&socket_);
+  }
   conn->updateCounters(hdr_.capabilities(), hdr_.request());
   Next(Body);
   return true;
@@ -355,9 +358,12 @@ bool FrameReader::IsAnswer() const {
 bool FrameReader::AcceptReplyHeader() {
   const RpcConnection& conn = *socket_.conn;
   RpcBinding* const binding = conn.binding_;
-  // Answers can be copied. Only one to a call that was sent here shows that the peer has the key.
-  if (knowsSessionKey_ && conn.MayBeStrangers() && hdr_.connid() != conn.myConnId_) return false;
+  // A peer may answer on any of its connections, but answers can be copied. Only one to a call that
+  // was sent here shows that the peer has the key.
+  const bool mayBeCopy =
+      knowsSessionKey_ && conn.MayBeStrangers() && hdr_.connid() != conn.myConnId_;
   if (IsTicketRefusal()) {
+    if (mayBeCopy) return false;
     const bool isBusy = static_cast<uint16_t>(hdr_.program_proc()) == RejectAuthRetry;
     // The peer would refuse everything that we send on this binding, so all of its calls end. The
     // next ones use the ticket that the user has by then.
@@ -367,6 +373,7 @@ bool FrameReader::AcceptReplyHeader() {
     return false;
   }
   if (knowsSessionKey_ && hdr_.has_nextsessionkey()) TakeNextSessionKey(binding);
+  if (mayBeCopy) knowsSessionKey_ = false;
   if (hdr_.epoch() != binding->epoch_) {
     RPCLOG(1, "Dropping reply, seqno %lld binding epoch %u hdr epoch %u connid %u sock %d\n",
            static_cast<long long>(hdr_.sequence()), binding->epoch_, hdr_.epoch(), hdr_.connid(),

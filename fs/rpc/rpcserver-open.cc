@@ -145,7 +145,7 @@ const uint8_t* FrameReader::OpenBody(const uint8_t* bytes, uint8_t* room, int* l
 }
 
 bool FrameReader::CheckSender() {
-  if (!socket_.conn && hdr_.request()) {
+  if (!socket_.conn) {
     IpAddr ip;
     uint16_t port;
     if (hdr_.has_port() && (hdr_.ipaddr_size() > 0 || hdr_.ipv6addr_size() > 0)) {
@@ -164,8 +164,10 @@ bool FrameReader::CheckSender() {
   }
   RpcBinding* const binding = conn->binding_;
   const char* wrong = nullptr;
-  // Only a peer that can't open our ticket has no key for its answer.
-  const bool mayBeClear = IsTicketRefusal() && conn->sequence_ > 0 && !conn->peerHasKey_;
+  // A peer refuses our ticket in clear. It may have used the session key in calls of its own, but
+  // hasn't answered any of ours.
+  const bool mayBeClear =
+      IsTicketRefusal() && conn->sequence_ > 0 && (!conn->peerHasKey_ || conn->seenReplies_ == 0);
 
   if (binding->flags_.load(std::memory_order_relaxed) != 0 && hdr_.myid() != 0 &&
       binding->peerId_ != 0 && !binding->anon_.load(std::memory_order_relaxed) &&

@@ -46,7 +46,7 @@ struct RpcSocket {
   FrameReaderPtr reader;          // null until something arrives
   bool readsLater = false;        // readWA is posted and will go on reading
   GlobalDispatchWA readWA;
-  ListLink<RpcSocket> silentLink;  // among the sockets that have connected and sent nothing yet
+  ListLink<RpcSocket> silentLink;  // among those whose peer has connected, and isn't known yet
   size_t partBytes = 0;            // memory for a part of a caller's frame that is still arriving
   int64_t partSince = 0;           // when it last got on, clk::MonoMs
   ListLink<RpcSocket> partLink;    // among the sockets that have yet to fill such memory

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -25,6 +26,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/eventually.h"
+#include "tests/support/rawclient.h"
 #include "tests/support/tempdir.h"
 
 namespace vexa::fs {
@@ -72,7 +74,7 @@ class Wiretap {
     thread_ = std::thread([this] { Forward(); });
   }
   uint16_t port() const { return port_; }
-  // Changes the client's next frame, or sends an answer to the client instead.
+  // Changes the client's next frame or drops it, or sends an answer to the client instead.
   using Attack = std::function<void(std::string* frame, bool* isAnswer)>;
   void AttackNext(const Attack* attack) { attack_ = attack; }
   // The recorded bytes of one connection, after its end.
@@ -115,7 +117,7 @@ class Wiretap {
           recorded_ += bytes;
           if (const Attack* const attack = attack_.exchange(nullptr)) (*attack)(&bytes, &isAnswer);
         }
-        open = send(ends[isAnswer ? 0 : 1].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) > 0;
+        open = send(ends[isAnswer ? 0 : 1].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) >= 0;
       }
     }
     for (const pollfd& end : ends) close(end.fd);
@@ -476,8 +478,9 @@ TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
 TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
   UseTicketOf(4711);
   const IpAddr ip(INADDR_LOOPBACK);
-  enum Forged { kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure };
-  for (const Forged forged : {kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure}) {
+  enum Forged { kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure, kRefusedTicket };
+  for (const Forged forged :
+       {kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure, kRefusedTicket}) {
     SCOPED_TRACE(forged);
     Wiretap tap(ip, Port(kOther));
     RpcBinding* const binding = BindingTo(tap.port(), {ip});
@@ -486,9 +489,10 @@ TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
     uint32_t uid = 0;
     ASSERT_EQ(0, Call(binding, &uid));
     // What the next call and its answer say, and that another server has this address.
-    RpcHeader header = forged == kNoSuchProcedure
-                           ? HeaderOf(ReservedProgramId, RejectUnknown, false)
-                           : HeaderOf(1400, 1, forged == kClearCall);
+    RpcHeader header =
+        forged == kNoSuchProcedure ? HeaderOf(ReservedProgramId, RejectUnknown, false)
+        : forged == kRefusedTicket ? HeaderOf(ReservedProgramId, RejectAuthFailed, false)
+                                   : HeaderOf(1400, 1, forged == kClearCall);
     header.set_epoch(binding->epoch_);
     header.set_sequence(binding->conn(0)->sequence_ + 1);
     header.set_callid(binding->nextCallId_ + 1);
@@ -653,7 +657,8 @@ TEST_F(RpcReplayTest, TicketsOfOtherHostsGiveNoSession) {
   EXPECT_EQ(-1, recv(spy, &byte, 1, MSG_DONTWAIT)) << "he got an answer";
 }
 
-// What the user answers to a server's calls can be copied, too.
+// The user may answer a server's call on a connection on which he has only authenticated. But his
+// answers can be copied, too.
 TEST_F(RpcReplayTest, CopiedAnswersProveNothing) {
   const IpAddr ip = user_->conn(0)->ip_;
   RpcThr::CloseBinding(user_);
@@ -662,13 +667,14 @@ TEST_F(RpcReplayTest, CopiedAnswersProveNothing) {
   Groups(user);
   std::string answer;
   std::atomic<bool> copied{false};
-  const Wiretap::Attack copy = [&](std::string* frame, bool*) {
-    answer = *frame;
+  const Wiretap::Attack move = [&](std::string* frame, bool*) {
+    answer.swap(*frame);
+    Send(Join(), answer);
     copied = true;
   };
-  tap.AttackNext(&copy);
+  tap.AttackNext(&move);
   Groups(WhoAmI::caller);
-  EXPECT_TRUE(copied);
+  while (!copied) std::this_thread::yield();
   for (int i = 0; i < 5; ++i) Send(Join(), answer);
   for (int i = 0; i < 20 && !HasFailure(); ++i) {
     Groups(WhoAmI::caller);
@@ -725,6 +731,26 @@ TEST_F(RpcReplayTest, StrangersGetNothingWhenTheUserHasGone) {
   EXPECT_EQ(-1, recv(stranger, &byte, 1, MSG_DONTWAIT));
 }
 
+TEST_F(RpcReplayTest, StrangersLeaveDescriptors) {
+  constexpr int kStrangers = 250;  // both ends belong to this process
+  rlimit before;
+  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
+  const rlimit few = {400, before.rlim_max};
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &few));
+  std::vector<std::unique_ptr<test::RawClient>> strangers;
+  int answers = 0;
+  for (int i = 0; i < kStrangers; ++i) {
+    strangers.push_back(std::make_unique<test::RawClient>(Port(kOther)));
+    char byte;
+    answers += strangers.back()->Write(first_) && strangers.back()->Read(&byte, 1);
+  }
+  strangers.clear();
+  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+  EXPECT_EQ(kStrangers, answers) << "the others found no place";
+  uint32_t uid = 0;
+  EXPECT_EQ(0, Call(user_, &uid));
+}
+
 TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
   Become(TicketOf(4711, false, {}, {100}), user_);
   EXPECT_EQ(2, Groups(user_));
@@ -749,6 +775,49 @@ TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
   EXPECT_EQ(1, Groups(weak));
   RpcThr::CloseBinding(weak);
   tap.Recorded();
+}
+
+// Its clock may be ahead, say.
+TEST_F(RpcSecureTest, PeerThatCannotOpenOurTicketIsCalledBack) {
+  UseTicketOf(getuid());
+  const IpAddr ip(INADDR_LOOPBACK);
+  Wiretap tap(ip, Port(kOther));
+  RpcBinding* const peer = BindingTo(tap.port(), {ip});
+  uint32_t uid = 0;
+  ASSERT_EQ(0, Call(peer, &uid));
+  const Wiretap::Attack refuse = [](std::string* answer, bool*) {
+    *answer = ClearFrame(HeaderOf(ReservedProgramId, RejectAuthFailed, false));
+  };
+  tap.AttackNext(&refuse);
+  EXPECT_EQ(ErrInvalidTicket, Call(WhoAmI::caller, &uid));
+  RpcThr::CloseBinding(peer);
+  tap.Recorded();
+
+  // Its call doesn't take the connection on which it has authenticated, if there is another one.
+  RpcBinding* const ours = Between(kServer, kOther, Port(kServer), 2);
+  RpcBinding* const theirs = Between(kOther, kServer, Port(kOther), 2);
+  if (ours->numIps_ < 2) GTEST_SKIP() << "needs addresses";
+  Use(TicketOf(getuid(), false, {IpAddr(0x0a090909)}));
+  ours->RenewTicket();
+  UseTicketOf(getuid());
+  const int calls = WhoAmI::calls;
+  WhoAmI::isBusy = true;
+  std::thread caller([theirs] {
+    uint32_t uid = 0;
+    EXPECT_EQ(0, Call(theirs, &uid));
+  });
+  while (WhoAmI::calls == calls) std::this_thread::yield();
+  RpcTraceRequest request;
+  RpcTraceResponse reply;
+  EXPECT_EQ(0, RpcThr::SendRequest(ours, {.program = RpcAdminServerProgramId,
+                                          .procedure = TraceLevelProc,
+                                          .request = {.msg = &request},
+                                          .reply = &reply,
+                                          .timeoutMs = 10000}));
+  WhoAmI::isBusy = false;
+  caller.join();
+  for (RpcBinding* const binding : {ours, theirs}) RpcThr::CloseBinding(binding);
+  ours->RenewTicket();
 }
 
 TEST_F(RpcSecureTest, ServersConnectToEachOtherAtOnce) {

@@ -391,6 +391,26 @@ TEST_F(RpcStrangers, WhoOwesAnAnswerIsReadOn) {
   EXPECT_TRUE(Eventually([] { return CallsInProgress() == 0; }));
 }
 
+// Peers answer on any of their connections, also on one that they have just opened.
+TEST_F(RpcStrangers, AnswersComeOnNewConnections) {
+  if (!hasNetwork || system("ip addr add 10.9.0.6/24 dev strange0") != 0) {
+    GTEST_SKIP() << kNoNetwork;
+  }
+  Program::calledBack = -1;
+  RawClient first(port, "10.9.0.1"), second(port, "10.9.0.6");
+  first.Introduce({0x0a090001, 0x0a090006}, 4712, 1);
+  first.Send(kId, kCallBack, "");
+  RpcHeader header = ReadHeader(&first);
+  if (!header.request()) header = ReadHeader(&first);
+  header.set_request(false);
+  header.clear_ipaddr();
+  header.add_ipaddr(0x0a090006);
+  header.set_port(4712);
+  header.set_myid(1);
+  ASSERT_TRUE(second.Write(Frame(header)));
+  EXPECT_TRUE(Eventually([] { return Program::calledBack == 0; }));
+}
+
 RpcHeader FirstRequest(uint16_t procedure) {
   RpcHeader header;
   header.set_version(1);
