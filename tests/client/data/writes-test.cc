@@ -721,8 +721,8 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
     attr.gid = 4243;
     ASSERT_EQ(SetAttr(*client_, file->primaryFid(), attr, false, false, nullptr), 0);
   };
-  const auto user = [](uint32_t uid) {
-    return std::make_shared<Identity>(Identity{.uid = uid, .gids = {4243}});
+  const auto user = [](uint32_t uid, std::vector<uint32_t> gids = {4243, 1}) {
+    return std::make_shared<Identity>(Identity{.uid = uid, .gids = std::move(gids)});
   };
   const auto timesAsked = [] {
     return cluster_->Requests(FileServerProgramId, PermissionProc).size();
@@ -739,11 +739,18 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
   EXPECT_EQ(timesAsked(), 2u);
 
   setMode(0660);
-  for (InodePlus* const stream : {&owner, &own, &other}) {
+  InodePlus again(file, OUTPUT_STREAM, user(4250, {1, 4243}));  // his groups in another order
+  for (InodePlus* const stream : {&owner, &own, &other, &again}) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(stream->pwrite(i, "x", 1), 1);
     EXPECT_EQ(stream->flushBuffers(), 0);
   }
   EXPECT_EQ(timesAsked(), 3u);
+  // A server that can't say it doesn't stop him.
+  cluster_->Inject({.procedure = PermissionProc, .status = EOPNOTSUPP});
+  InodePlus third(file, OUTPUT_STREAM, user(4251));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(third.pwrite(i, "x", 1), 1);
+  EXPECT_EQ(third.closeFile(true), 0);
+  EXPECT_EQ(timesAsked(), 4u);
 
   // The right is lost while data is on its way.
   EXPECT_EQ(other.pwrite(3, "y", 1), 1);
@@ -752,10 +759,16 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
   EXPECT_EQ(other.pwrite(3, "y", 1), -EACCES);
   for (InodePlus* const stream : {&owner, &own}) {
     EXPECT_EQ(stream->pwrite(3, "z", 1), 1);
-    EXPECT_EQ(stream->closeFile(true), 0);
+    EXPECT_EQ(stream->flushBuffers(), 0);
   }
   EXPECT_EQ(other.closeFile(true), EACCES);
   EXPECT_EQ(Content(file), "xxxz");
+
+  // Lost data concerns everybody.
+  EXPECT_EQ(owner.pwrite(4, "z", 1), 1);
+  cluster_->Inject({.procedure = FileWriteMCProc, .status = ENOSPC});
+  for (InodePlus* const stream : {&owner, &own}) EXPECT_EQ(stream->flushBuffers(), ENOSPC);
+  for (InodePlus* const stream : {&owner, &own, &again}) stream->closeFile(true);
 }
 
 // The files' own server doesn't say who may write. That doesn't hold up the server of their chunks.
@@ -792,38 +805,6 @@ TEST_F(WritesTest, QuestionsAboutRightsWaitAlone) {
   for (SyncWrapper& done : waiting) done.Wait();
   for (InodePlus& stream : others) stream.closeFile(true);
   own.closeFile(true);
-}
-
-// Java closes files without a name, on any of its threads. Somebody has to learn of lost data.
-TEST_F(WritesTest, RefusedDataIsToldWithoutAName) {
-  const InodeRef file = test::NewFile(*client_);
-  const auto user = std::make_shared<Identity>(Identity{.uid = 4250, .gids = {4250}});
-  InodeWrites& writes = file->writes();
-  const auto write = [&] {
-    const ActAs as(user);
-    writes.MayWrite(file->fattr());
-    const iovec iov = {const_cast<char*>("x"), 1};
-    EXPECT_EQ(writes.WriteBuffered({.iov = &iov, .numIov = 1, .length = 1}), 1);
-    cluster_->Inject({.procedure = FileWriteMCProc, .status = EACCES});
-  };
-  file->Opened(true);
-  write();
-  EXPECT_EQ(writes.FlushBuffers(), 0);
-  file->Opened(true);
-  EXPECT_EQ(writes.TakeAnyError(), 0);  // it may be the other one's
-  file->Closed(true);
-  EXPECT_EQ(writes.TakeAnyError(), EACCES);
-  EXPECT_EQ(writes.TakeAnyError(), 0);
-  file->Closed(true);
-
-  file->Opened(true);
-  write();
-  {
-    const ActAs as(user);
-    EXPECT_EQ(writes.FlushBuffers(), EACCES);
-  }
-  EXPECT_EQ(writes.TakeAnyError(), 0);  // he knows
-  file->Closed(true);
 }
 
 // Adjacent bytes of users with different rights go apart. Reads act for whoever opened the file.

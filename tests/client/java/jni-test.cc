@@ -321,18 +321,14 @@ TEST_F(JniTest, Conversions) {
   const InodeRef inode = tab.CreateOrKeep({1, 2, 3}, attr);
   const jobject inodeAttr = createInodeAttr(env_, inode);
   ASSERT_TRUE(inodeAttr);
-  const jlong handle = HandOut(inode);
+  const jlong next = HandOut(inode), handle = next - 1;
   EXPECT_EQ(Text(inodeAttr, "text"), "1.2.3 1099511627776 65536 true " + std::to_string(handle));
-  for (int users = 2; users > 0; --users) {
+  for (const jlong number : {handle, handle, next}) {
     EXPECT_TRUE(tab.IsOpen({1, 2, 3}));
-    TakeBack(handle);
+    TakeBack(number);
+    EXPECT_FALSE(InodeOf(number));
   }
   EXPECT_FALSE(tab.IsOpen({1, 2, 3}));
-  EXPECT_FALSE(InodeOf(handle));
-  TakeBack(handle);
-  const jlong next = HandOut(inode);
-  EXPECT_NE(next, handle);
-  TakeBack(next);
   EXPECT_FALSE(createInodeAttr(env_, {}));
 
   const jobject status = createFileTierStatus(env_, {.status = zuve::FileTierOpStatus{1},

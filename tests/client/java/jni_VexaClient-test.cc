@@ -22,6 +22,7 @@ class JniVexaClientTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     cluster_ = new test::LocalCluster;
+    cluster_->LetActForOthers();
     setenv("VEXA_HOME", cluster_->home().c_str(), 1);
     setenv("VEXA_CLIENT_RASHARE", "10", 1);
     test::LoadClientLibrary(cluster_);
@@ -85,6 +86,13 @@ TEST_F(JniVexaClientTest, WriteErrors) {
   EXPECT_EQ(Run("DataCalls", "noRoom"), "");
   cluster_->Heal();
   EXPECT_EQ(Run("DataCalls", "roomAgain"), "");
+
+  const test::Fault second = {
+      .program = FileServerProgramId, .procedure = FileWriteMCProc, .skip = 1, .status = EACCES};
+  cluster_->Inject(second);
+  EXPECT_EQ(Run("DataCalls", "refused", "false"), "flush 13 13, close 13, own write 0, close 0");
+  cluster_->Inject(second);
+  EXPECT_EQ(Run("DataCalls", "refused", "true"), "flush 13 0, own write 0, close 0");
 }
 
 // This program and Java read each other's files.

@@ -181,8 +181,10 @@ TEST_F(JniTablesTest, LostRowsAreToldOnce) {
   Make();
   cluster_->Order("rows 13 3 0");
   EXPECT_EQ(Run("lost"), "");
-  cluster_->Order("rows 13 1 0");
-  EXPECT_EQ(Run("lostByAnother"), "");
+  for (const bool flushFirst : {false, true}) {
+    cluster_->Order("rows 13 1 0");
+    EXPECT_EQ(Run("lostByAnother", "(Z)Ljava/lang/String;", jboolean{flushFirst}), "");
+  }
 }
 
 // The sign tells programs whether a whole request was refused or only a row.

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/java/javafile.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
 #include "fs/client/fileclient/cc/java/jni_objects.h"
@@ -245,18 +246,23 @@ TEST_F(JniTableAdminTest, TablesStayOpenUntilTheyAreClosed) {
 
   const jlong byPath = opentable(env_, self, client, Str(path_), error, nullptr);
   ASSERT_NE(byPath, 0);
-  EXPECT_EQ(opentablewithfid(env_, self, client, Str(Text(fid)), error, nullptr), byPath);
+  const jlong byFid = opentablewithfid(env_, self, client, Str(Text(fid)), error, nullptr);
+  const jlong reader = opentablewithfid(env_, self, client, Str(Text(fid)), error, nullptr);
   EXPECT_EQ(Error(), 0);
 
-  // A failure in the background is reported once, to a caller that can pass it on.
+  // A failure in the background is reported to callers that can pass it on: once by each number
+  // that may have lost rows, and if they were lost and not refused, also to another one.
   Table& table = Table::Of(*InodeOf(byPath));
-  table.puts();
-  table.SetFlushError(getuid(), ENOSPC);
-  table.SetFlushError(2002, EACCES);  // concerns only that user
+  for (const jlong number : {byPath, byFid}) EXPECT_EQ(FileOf(number)->AddWriter(), 0);
+  table.SetFlushError(getuid(), EACCES);
+  table.SetFlushError(2002, ENOSPC);
+  table.SetFlushError(2003, EACCES);
   EXPECT_TRUE(gettablestats(env_, self, client, Str(path_), nullptr, error, nullptr));
   EXPECT_EQ(Error(), 0);
-  EXPECT_EQ(closeFile(env_, self, client, byPath, true), ENOSPC);
-  EXPECT_EQ(closeFile(env_, self, client, byPath, true), 0);
+  EXPECT_EQ(closeFile(env_, self, client, byPath, true), EACCES);
+  EXPECT_EQ(closeFile(env_, self, client, byFid, true), EACCES);
+  EXPECT_EQ(closeFile(env_, self, client, reader, true), ENOSPC);
+  EXPECT_EQ(closeFile(env_, self, client, reader, true), EINVAL);
 }
 
 TEST_F(JniTableAdminTest, TablesAreMade) {

@@ -384,7 +384,9 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
 TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
   const auto lose = [&](uint32_t uid, int status) {
     const ActAs user(User(uid));
-    cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .status = status});
+    if (status) {
+      cluster_->Inject({.program = DBServerProgramId, .procedure = PutProc, .status = status});
+    }
     EXPECT_EQ(Put("lost", "1"), 0);
     puts().FlushRange({"lost"});
   };
@@ -414,6 +416,9 @@ TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
   table.SetFlushError(603, ENOSPC);
   table.SetFlushError(603, EACCES);
   EXPECT_EQ(table.TakeAnyFlushError(), ENOSPC);
+  cluster_->Order("rows 28 1 0");  // not refused, although that is told
+  lose(604, 0);
+  EXPECT_EQ(table.TakeAnyFlushError(), EINVAL);
   EXPECT_EQ(put(601, "d"), EIO);
   EXPECT_EQ(put(602, "e"), EIO);
   EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"c", "1"}}));

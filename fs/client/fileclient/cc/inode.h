@@ -102,7 +102,6 @@ class Inode {
   void Closed(bool toWrite);
   bool isOpen() const { return opens_.load(std::memory_order_relaxed) != 0; }
   bool hasWriters() const { return writers_.load(std::memory_order_relaxed) != 0; }
-  bool hasOneWriter() const { return writers_.load(std::memory_order_relaxed) == 1; }
 
   // ---- Names
 

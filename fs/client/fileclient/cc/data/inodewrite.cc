@@ -40,8 +40,7 @@ constexpr int kManyBuffers = 1500;
 // Whether both users have the same rights on servers.
 bool IsSameUser(const IdentityRef& a, const IdentityRef& b) {
   if (a == b) return true;
-  return a && b && a->uid == b->uid && a->egid == b->egid && a->gids == b->gids &&
-         a->hasNoGroups == b->hasNoGroups &&
+  return a && b && a->uid == b->uid && HasSameGroups(*a, *b) &&
          a->encryptedImpersonationMsg == b->encryptedImpersonationMsg;
 }
 
@@ -312,7 +311,11 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   uint32_t uid;
   if (const int err = client.GetCallerUid(&uid)) return err;
   if (uid == client.identity()->user->uid) return 0;  // the program acts for itself
-  return mayWait ? hasAccess(client, inode_->primaryFid(), AccessModify) : EINPROGRESS;
+  if (!mayWait) return EINPROGRESS;
+  const int err = hasAccess(client, inode_->primaryFid(), AccessModify);
+  if (err == EACCES || err == EPERM) return err;
+  if (err) MayWrite(attr);  // the servers of the data will say
+  return 0;
 }
 
 void InodeWrites::MayWrite(const VexClntFileAttr& asked) {
@@ -328,24 +331,18 @@ void InodeWrites::MayWrite(const VexClntFileAttr& asked) {
 // ---- The file's write error
 
 int InodeWrites::wbufErr() const {
-  const int err = wbufErr_.load(std::memory_order_acquire);
-  uint32_t uid;
-  if (err || !hasRefusals_ || inode_->client()->GetCallerUid(&uid) != 0) return err;
-  MutexLock lock(writersMtx_);
-  const auto known = writers_.find(uid);
-  if (known == writers_.end()) return 0;
-  known->second.isTold = true;
-  return known->second.refusal;
+  const int err = commonErr();
+  uint32_t uid, told = 0;
+  if (err || numRefusals() == 0 || inode_->client()->GetCallerUid(&uid) != 0) return err;
+  return Refusal(uid, &told);
 }
 
-int InodeWrites::TakeAnyError() {
-  const int err = wbufErr();
-  if (err || !hasRefusals_ || !inode_->hasOneWriter()) return err;
+int InodeWrites::Refusal(uint32_t uid, uint32_t* told) const {
   MutexLock lock(writersMtx_);
-  for (const auto& [uid, writer] : writers_) {
-    if (writer.refusal && !std::exchange(writer.isTold, true)) return writer.refusal;
-  }
-  return 0;
+  const auto known = writers_.find(uid);
+  if (known == writers_.end() || known->second.refusedAs <= *told) return 0;
+  *told = known->second.refusedAs;
+  return known->second.refusal;
 }
 
 void InodeWrites::LeaveError(int err, bool isTold) {
@@ -356,8 +353,7 @@ void InodeWrites::LeaveError(int err, bool isTold) {
     writer.mayWrite.reset();
     if (isTold) return;
     writer.refusal = err;
-    writer.isTold = false;
-    hasRefusals_ = true;
+    writer.refusedAs = ++numRefusals_;
   } else if (!isTold) {
     int none = 0;
     wbufErr_.compare_exchange_strong(none, err, std::memory_order_release);
@@ -369,7 +365,7 @@ void InodeWrites::WritersLeft() {
   if (inode_->hasWriters()) return;
   wbufErr_.store(0, std::memory_order_release);
   MutexLock writers(writersMtx_);
-  hasRefusals_ = false;
+  numRefusals_ = 0;
   writers_.clear();
 }
 

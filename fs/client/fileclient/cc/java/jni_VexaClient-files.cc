@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/data/sync.h"
 #include "fs/client/fileclient/cc/java/fidtext.h"
 #include "fs/client/fileclient/cc/java/filestatus.h"
+#include "fs/client/fileclient/cc/java/javafile.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
@@ -251,7 +252,8 @@ VEXA_CLIENT_NATIVE(jint, readRPC)
 VEXA_CLIENT_NATIVE(jint, writeRPC)
 (JNIEnv* env, jobject, jlong handle, jlong filePtr, jobjectArray pageArray, jlong flushToPos,
  jboolean flushToServer, jobject userInfo) {
-  const std::shared_ptr<Inode> file = InodeOf(filePtr);
+  const std::shared_ptr<JavaFile> open = FileOf(filePtr);
+  const std::shared_ptr<Inode> file = InodeOf(open);
   if (!file || !file->isRegular()) {
     TRACE(JniCommon, DEBUG, "JNI writeRPC, Invalid inode: %lx", filePtr);
     return -EINVAL;
@@ -259,6 +261,7 @@ VEXA_CLIENT_NATIVE(jint, writeRPC)
   const auto name = NameOf(file);
   NativeCall call(env, "writeRPC", name->c_str());
   if (!call.ActFor(handle, userInfo)) return call.err();
+  if (const int err = open->AddWriter()) return call.Fail(-err);
   constexpr int kMaxPages = 16;
   PageRuns run(env, pageArray, kMaxPages);
   while (run.Next()) {
@@ -274,20 +277,15 @@ VEXA_CLIENT_NATIVE(jint, writeRPC)
   return call.Fail(writes ? writes->wbufErr() : 0);
 }
 
-// Java's flush and close don't name the user, and may run on any of its threads.
-static int AnyWriteError(const Inode& file) {
-  InodeWrites* const writes = file.writesIfAny();
-  return writes ? writes->TakeAnyError() : 0;
-}
-
 VEXA_CLIENT_NATIVE(jint, flushJniBuffers)
 (JNIEnv* env, jobject, jlong, jlong filePtr, jlong flushToPos) {
-  const std::shared_ptr<Inode> file = InodeOf(filePtr);
+  const std::shared_ptr<JavaFile> open = FileOf(filePtr);
+  const std::shared_ptr<Inode> file = InodeOf(open);
   const auto name = NameOf(file);
   NativeCall call(env, "flushJniBuffers", name->c_str());
   if (!file) return call.Fail(EINVAL);
-  const int err = FlushBuffers(*file, static_cast<uint64_t>(flushToPos));
-  return call.Fail(err ? err : AnyWriteError(*file));
+  FlushBuffers(*file, static_cast<uint64_t>(flushToPos));
+  return call.Fail(open->TakeError());
 }
 
 VEXA_CLIENT_NATIVE(jint, adviseFile)
@@ -318,24 +316,23 @@ VEXA_CLIENT_NATIVE(jint, truncate)
 
 // ---- Closing -----------------------------------------------------------------------------------
 
-// Also sends the buffered rows of a table. Returns the first error; if that is about lost rows, no
-// later call reports it again.
-static int Finish(Inode* file, bool flush) {
-  int err = FinishFile(file, flush);
-  if (!err && flush) err = AnyWriteError(*file);
-  Table* const table = Table::IfAny(*file);
-  TablePuts* const puts = table && flush ? table->putsIfAny() : nullptr;
-  if (puts) puts->FlushPutBuffers();
-  return err || !puts ? err : TellTableError(table->TakeAnyFlushError());
+// Also sends the buffered rows of a table.
+static int Finish(JavaFile* file, bool flush) {
+  FinishFile(file->inode(), flush);
+  if (!flush) return 0;
+  Table* const table = Table::IfAny(*file->inode());
+  if (!table) return file->TakeError();
+  if (TablePuts* const puts = table->putsIfAny()) puts->FlushPutBuffers();
+  return TellTableError(file->TakeError());
 }
 
 VEXA_CLIENT_NATIVE(jint, closeFile)
 (JNIEnv* env, jobject, jlong, jlong filePtr, jboolean doflush) {
   int err;
   {
-    const std::shared_ptr<Inode> file = InodeOf(filePtr);
+    const std::shared_ptr<JavaFile> file = FileOf(filePtr);
     if (!file) return EINVAL;
-    const auto name = NameOf(file);
+    const auto name = NameOf(InodeOf(file));
     NativeCall call(env, "closeFile", name->c_str());
     err = call.Fail(Finish(file.get(), doflush));
     TakeBack(filePtr);

@@ -90,6 +90,7 @@ VEXA_TABLE_NATIVE(jint, PutOrDeleteRPC)
           call.tableName());
     return call.Fail(EINVAL);
   }
+  if (const int err = call.file().AddWriter()) return call.Fail(err);
   const int err = call.Run("PutOrDelete", {}, [&] {
     return apiCommonPutOrDelete(&puts.list, call.inode(),
                                 {.shouldFlush = shouldFlush != JNI_FALSE,
@@ -140,9 +141,11 @@ VEXA_TABLE_NATIVE(jint, IncrementRPC)
 VEXA_TABLE_NATIVE(jint, FlushPuts)(JNIEnv* env, jclass, jlong, jlong filePtr) {
   TableCall call(env, "FlushPuts", filePtr);
   if (!call.OnTable(EINVAL)) return call.err();
-  int err = call.table().TakeAnyFlushError();
-  if (!err) err = apiCommonFlushPuts(call.inode());
-  if (!err) err = call.table().TakeAnyFlushError();
+  int err = call.file().TakeError();
+  if (TablePuts* const puts = call.table().putsIfAny(); puts && !err) {
+    puts->FlushPutBuffers();
+    err = call.file().TakeError();
+  }
   return call.Fail(call.ForgetIfStale(err));
 }
 

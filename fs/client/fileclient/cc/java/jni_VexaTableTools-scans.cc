@@ -95,7 +95,8 @@ VEXA_TABLE_NATIVE(jint, ScannerClose)
   TableCall call(env, "ScannerClose", filePtr);
   auto& scanners = JavaHandles<JavaScanner>::All();
   if (!call.inode() && scanners.Remove(scannerPtr)) return 0;  // its table was closed before
-  if (!call.OnTable(-EINVAL) || !call.FlushedWell(-EIO)) return call.err();
+  if (!call.OnTable(-EINVAL)) return call.err();
+  if (call.file().TakeError()) return call.Fail(-EIO);
   scanners.Remove(scannerPtr);
   return 0;
 }

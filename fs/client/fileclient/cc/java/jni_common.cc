@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/api_support/connect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inode.h"
+#include "fs/client/fileclient/cc/java/javafile.h"
 #include "fs/client/fileclient/cc/java/javahandles.h"
 #include "fs/client/fileclient/cc/java/jni_ids.h"
 #include "fs/client/fileclient/cc/java/vexa_jni_user_info.h"
@@ -280,22 +281,22 @@ bool getFidFromName(std::string_view name, Fid* fid) {
 
 jlong HandOut(InodeRef file) {
   if (!file) return 0;
-  struct OpenFile {
-    JavaClient client;  // the file may need it to the end
-    InodeRef file;
-  };
   RetainClient(file->client());
-  file->Opened(true);
-  Inode* const inode = file.get();
-  const std::shared_ptr<OpenFile> open(new OpenFile{JavaClient(file->client()), std::move(file)});
-  return JavaHandles<Inode>::All().Add({open, inode});
+  return JavaHandles<JavaFile>::All().Add(std::make_shared<JavaFile>(std::move(file)));
 }
 
-std::shared_ptr<Inode> InodeOf(jlong filePtr) { return JavaHandles<Inode>::All().Find(filePtr); }
+std::shared_ptr<JavaFile> FileOf(jlong filePtr) {
+  return JavaHandles<JavaFile>::All().Find(filePtr);
+}
+
+std::shared_ptr<Inode> InodeOf(std::shared_ptr<JavaFile> file) {
+  Inode* const inode = file ? file->inode() : nullptr;
+  return {std::move(file), inode};
+}
 
 void TakeBack(jlong filePtr) {
-  const std::shared_ptr<Inode> file = InodeOf(filePtr);
-  if (JavaHandles<Inode>::All().Remove(filePtr)) file->Closed(true);
+  const std::shared_ptr<JavaFile> file = FileOf(filePtr);
+  if (JavaHandles<JavaFile>::All().Remove(filePtr)) file->Close();
 }
 
 jobject createInodeAttr(JNIEnv* env, InodeRef file) {

@@ -18,6 +18,7 @@
 namespace vexa::fs {
 
 class InodeRef;
+class JavaFile;
 struct TierOpResult;
 
 // Clears the exception that the last call of the JVM threw. False when there was none.
@@ -88,14 +89,15 @@ jstring GetSubTypeName(JNIEnv* env, FileType type, FileSubType subType);
 // "/.vexa::fid::2049.16.2" names a file by its id.
 bool getFidFromName(std::string_view name, Fid* fid);
 
-// Java holds an open file as a number, the same for everyone who has it open, until closeFile. It
-// may write to the file. The client stays alive as long, even if Java closes it first. 0 for a null
-// file.
+// Java holds an open file as a number, another one for each open, until closeFile. The client stays
+// alive as long, even if Java closes it first. 0 for a null file.
 jlong HandOut(InodeRef file);
-// Null when it isn't open. The result keeps the file and its client alive, even if another thread
+// Null when it isn't open. The results keep the file and its client alive, even if another thread
 // closes them meanwhile.
-std::shared_ptr<Inode> InodeOf(jlong filePtr);
-// Undoes one HandOut.
+std::shared_ptr<JavaFile> FileOf(jlong filePtr);
+std::shared_ptr<Inode> InodeOf(std::shared_ptr<JavaFile> file);
+inline std::shared_ptr<Inode> InodeOf(jlong filePtr) { return InodeOf(FileOf(filePtr)); }
+// Undoes HandOut.
 void TakeBack(jlong filePtr);
 
 // An InodeAttributes object for the file, with that number. Null for a null file, and when the JVM

@@ -12,7 +12,8 @@ namespace vexa::fs {
 TableCall::TableCall(JNIEnv* env, const char* name, jlong filePtr, jobject errorValue)
     : env_(env),
       name_(name),
-      inode_(InodeOf(filePtr)),
+      file_(FileOf(filePtr)),
+      inode_(InodeOf(file_)),
       tableName_(inode_ ? inode_->name() : std::make_shared<const std::string>("(null)")),
       call_(env, name, tableName_->c_str(), errorValue, NativeCall::kErrorOnly) {}
 
@@ -31,7 +32,7 @@ bool TableCall::ActFor(jobject userInfo) {
 }
 
 bool TableCall::FlushedWell(int failure) {
-  if (table().TakeFlushError() == 0) return true;
+  if (file().TakeCallersError() == 0) return true;
   Fail(failure);
   return false;
 }

@@ -18,6 +18,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/api_support/table_errors.h"
+#include "fs/client/fileclient/cc/java/javafile.h"
 #include "fs/client/fileclient/cc/java/jni_call.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/common/clock.h"
@@ -47,6 +48,7 @@ class TableCall {
   int err() const { return call_.err(); }
 
   // Only after OnTable.
+  JavaFile& file() const { return *file_; }
   Inode* inode() const { return inode_.get(); }
   const std::shared_ptr<Inode>& opened() const { return inode_; }
   Table& table() const { return Table::Of(*inode_); }
@@ -70,6 +72,7 @@ class TableCall {
 
   JNIEnv* const env_;
   const char* const name_;
+  const std::shared_ptr<JavaFile> file_;
   const std::shared_ptr<Inode> inode_;
   const std::shared_ptr<const std::string> tableName_;  // as long as the call, for its traces
   NativeCall call_;

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "baseutils/src/cc/unix_users.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/security.pb.h"
@@ -17,6 +19,11 @@ struct FreeThreadUser {
     if (gettid() != getpid()) delete std::exchange(threadUser, nullptr);
   }
 };
+
+bool HasSameGroups(const Identity& a, const Identity& b) {
+  return a.egid == b.egid && a.hasNoGroups == b.hasNoGroups &&
+         std::is_permutation(a.gids.begin(), a.gids.end(), b.gids.begin(), b.gids.end());
+}
 
 IdentityRef ThreadUser() { return threadUser ? *threadUser : nullptr; }
 

@@ -31,6 +31,9 @@ struct Identity {
 };
 using IdentityRef = std::shared_ptr<const Identity>;
 
+// In any order: calls for the same user may list them differently.
+bool HasSameGroups(const Identity& a, const Identity& b);
+
 IdentityRef MakeIdentity(const CredentialsMsg& creds);
 
 // The user for whom the calling thread acts; null: the client's own.

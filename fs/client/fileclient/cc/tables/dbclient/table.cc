@@ -1,6 +1,8 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <limits>
 #include <utility>
 
 #include "fs/client/fileclient/cc/client.h"
@@ -29,11 +31,17 @@ Table::~Table() = default;
 
 // ---- Flush errors
 
-void Table::SetFlushError(uint32_t uid, int err) {
-  const bool isRefused = err == EACCES || err == EPERM || err == EINVAL || err == E2BIG;
+bool Table::IsRefusal(int err) {
+  return err == EACCES || err == EPERM || err == EINVAL || err == E2BIG;
+}
+
+void Table::SetFlushError(uint32_t uid, int err, bool isLoss) {
+  const bool isRefused = !isLoss && IsRefusal(err);
   MutexLock lock(flushErrorMtx_);
   hasFlushErrors_ = true;
   FlushError& error = flushErrors_[uid];
+  error.number = ++numFlushErrors_;
+  error.isTaken = false;
   error.isNew = true;
   if (isRefused && error.isNewToOthers) return;  // they have yet to learn of the former one
   error.err = err;
@@ -45,18 +53,29 @@ bool Table::MayHaveFlushError(uint32_t* uid) {
 }
 
 int Table::TakeFlushError(uint32_t uid) {
-  if (!MayHaveFlushError(&uid)) return 0;
+  uint32_t all = std::numeric_limits<uint32_t>::max();
+  return MayHaveFlushError(&uid) ? TakeFlushError(uid, &all) : 0;
+}
+
+int Table::TakeFlushError(uint32_t uid, uint32_t* told) {
   MutexLock lock(flushErrorMtx_);
-  const auto taken = flushErrors_.extract(uid);
-  hasFlushErrors_ = !flushErrors_.empty();
-  return taken ? taken.mapped().err : 0;
+  const auto found = flushErrors_.find(uid);
+  if (found == flushErrors_.end()) return 0;
+  FlushError& error = found->second;
+  const bool isToTell = !error.isTaken || error.number > *told;
+  *told = error.number;
+  error.isTaken = true;
+  error.isNew = error.isNewToOthers = false;
+  hasFlushErrors_ = std::any_of(flushErrors_.begin(), flushErrors_.end(),
+                                [](const auto& e) { return !e.second.isTaken; });
+  return isToTell ? error.err : 0;
 }
 
 int Table::flushError(uint32_t uid) {
   if (!MayHaveFlushError(&uid)) return 0;
   MutexLock lock(flushErrorMtx_);
   const auto error = flushErrors_.find(uid);
-  return error == flushErrors_.end() ? 0 : error->second.err;
+  return error == flushErrors_.end() || error->second.isTaken ? 0 : error->second.err;
 }
 
 bool Table::HasNewFlushError() {
@@ -68,8 +87,8 @@ bool Table::HasNewFlushError() {
 }
 
 int Table::TakeAnyFlushError() {
-  int err = TakeFlushError();
-  if (err || !hasFlushErrors()) return err;
+  if (!hasFlushErrors()) return 0;
+  int err = 0;
   MutexLock lock(flushErrorMtx_);
   for (auto& [uid, error] : flushErrors_) {
     if (std::exchange(error.isNewToOthers, false)) err = error.err;

@@ -125,15 +125,11 @@ void TablePutsImpl::AddRows(DbClntPutBuffer* buffer, std::span<const BufferedRow
 }
 
 // Whether the calling thread acts with the groups of this buffer, which has the same uid. Null is
-// the client's own user. Calls for the same user may list his groups in another order.
+// the client's own user.
 static bool HasSameGroups(const DbClntPutBuffer& buffer) {
   if (!buffer.user) return true;
   const IdentityRef user = ThreadUser();
-  const Identity& former = *buffer.user;
-  return !user || user == buffer.user ||
-         (user->egid == former.egid && user->hasNoGroups == former.hasNoGroups &&
-          std::is_permutation(user->gids.begin(), user->gids.end(), former.gids.begin(),
-                              former.gids.end()));
+  return !user || user == buffer.user || HasSameGroups(*user, *buffer.user);
 }
 
 DbClntPutBuffer* TablePutsImpl::SearchPutBuffer(std::span<const BufferedRow> rows, uint32_t uid,

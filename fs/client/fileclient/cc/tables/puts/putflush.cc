@@ -98,7 +98,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
     const int unwatched = buffer->FirstError([buffer](const BufferedRow& row) {
       return !row.hasCallback && !buffer->isWatched[row.part];
     });
-    if (unwatched) table.SetFlushError(buffer->uid, unwatched);
+    if (unwatched) table.SetFlushError(buffer->uid, unwatched, buffer->hasLostRows);
     turns_.Arrived(buffer, &next);
     for (DbClntPutBuffer* b : next) Enqueue(b);
     left_.Remove(buffer);
@@ -277,7 +277,7 @@ void TablePutsImpl::GiveUp(PutBatch* batch) {
     } else if (const int err = buffer->FirstError([&share](const BufferedRow& row) {
                  return !row.hasCallback && row.part == share.part;
                })) {
-      Table::Of(*buffer->inode).SetFlushError(buffer->uid, err);
+      Table::Of(*buffer->inode).SetFlushError(buffer->uid, err, buffer->hasLostRows);
     }
   }
 }

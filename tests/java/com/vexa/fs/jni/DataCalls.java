@@ -163,13 +163,16 @@ public class DataCalls {
     String fid = file.cid + "." + file.cinum + "." + file.uniq;
     InodeAttributes same = natives.openFidWithParams(
         files.client, fid, null, null, 65536, 5000, files.error, null);
-    if (same == null || same.filePtr != file.filePtr) return "openFidWithParams";
+    if (same == null || same.filePtr == file.filePtr) return "openFidWithParams";
     if (natives.openFid(files.client, dir, "named5000", ips, new int[0], files.error, null) != null
         || files.err() != 22) {
       return "an address without a port";
     }
-    for (int i = 0; i < 2; i++) natives.closeFile(files.client, file.filePtr, false);
-    if (natives.closeFile(files.client, file.filePtr, false) != 22) return "third close";
+    for (int expected : new int[] {0, 22}) {
+      if (natives.closeFile(files.client, file.filePtr, false) != expected) return "close";
+    }
+    if (files.read(same.filePtr) == null) return "closed for others";
+    natives.closeFile(files.client, same.filePtr, false);
     if (files.write(file.filePtr, new byte[1], 0, true) != -22) return "write to a closed file";
     return files.read(file.filePtr) == null ? "" : "read of a closed file";
   }
@@ -198,8 +201,7 @@ public class DataCalls {
       if (err != c[1] || files.err() != err) return "to " + c[0] + ": " + err;
     }
     InodeAttributes again = files.open("/open");
-    if (again.filePtr != file) return "another handle";
-    natives.closeFile(files.client, file, true);
+    natives.closeFile(files.client, again.filePtr, true);
     if (natives.truncate(files.client, "/open", 5_000, files.error, null) != 16) return "still open";
     natives.closeFile(files.client, file, true);
     if (natives.truncate(files.client, "/open", 5_000, files.error, null) != 0) return "closed";
@@ -217,6 +219,24 @@ public class DataCalls {
     if (natives.flushJniBuffers(files.client, file, 0) != 28) return "forgotten";
     if (files.write(file, pattern(10), 0, true) == 0) return "write";
     return natives.closeFile(files.client, file, true) == 28 ? "" : "close";
+  }
+
+  // The server refuses the second data, that of a user whom the program serves. Returns what the
+  // program is told. `isShared`: "true" if he writes by the program's own number.
+  static String refused(String isShared) {
+    Files own = files(), ann = new Files(own.client, new VexaUserInfo(), 1);
+    natives.closeFile(own.client, own.create("/refused", false, true), true);
+    change(own, "/refused", 16, null, 0666, null);
+    long file = own.open("/refused").filePtr;
+    long hers = isShared.equals("true") ? file : own.open("/refused").filePtr;
+    if (own.write(file, pattern(10), 0, true) != 0) return "own write";
+    if (ann.write(hers, pattern(10), 0, false) != 0) return "write";
+    own.status("/refused");  // the thread forgets her
+    String told = "flush " + natives.flushJniBuffers(own.client, hers, 0) + " "
+        + natives.flushJniBuffers(own.client, hers, 0);
+    if (hers != file) told += ", close " + natives.closeFile(own.client, hers, true);
+    return told + ", own write " + own.write(file, pattern(10), 0, true) + ", close "
+        + natives.closeFile(own.client, file, true);
   }
 
   static String roomAgain() {

@@ -194,20 +194,22 @@ class TableCalls extends VexaTableTools {
     return ScannerClose(client, table, scanner) == 0 ? "" : "it is told twice";
   }
 
-  // The server refuses the next row, which is another user's.
-  static String lostByAnother() {
+  // The server refuses the next row, which is another user's. Flushes don't say for whom they are
+  // made.
+  static String lostByAnother(boolean flushFirst) {
     VexaUserInfo ann = new VexaUserInfo();
     VexaPut[] quiet = {put(Rows.PUT, "a", cell("q", "v"))};
     int err = PutOrDeleteRPC(client, table, quiet, false, false, false, ann);
     if (err != 0 || !"".equals(read("a", 1))) return "the row is there";
     err = putAll(put(Rows.PUT, "b", cell("q", "v")));
-    if (err == 0) err = FlushPuts(client, table);
     if (err != 0) return "a user's loss is told to others: " + err;
-    for (int expected : new int[] {5, 0}) {
+    if (flushFirst && (err = FlushPuts(client, table)) != 13) return "flush: " + err;
+    for (int expected : new int[] {flushFirst ? 0 : 5, 0}) {
       err = GetRPC(client, table, new VexaGet[] {get("b")}, true, false, ann);
       if (err != expected) return "the user's get: " + err;
     }
-    return "";
+    err = FlushPuts(client, table);
+    return err == 0 ? "" : "it is told twice: " + err;
   }
 
   // Makes one call whose request the cluster answers with an error. Returns the program's result.
