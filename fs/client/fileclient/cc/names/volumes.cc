@@ -204,8 +204,7 @@ int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& li
     VolumeRoot found;
     int err = client.volumes().GetCidForVolume(target, &found);
     if (err) return err == ENOENT ? 0 : err;
-    const auto volId =
-        static_cast<uint32_t>(client.cidCache().GetVolIdForCid(found.fid.cid, &err));
+    const auto volId = static_cast<uint32_t>(client.cidCache().GetVolIdForCid(found.fid.cid, &err));
     zuve::VolumePropertiesLookupResponse reply;
     if (!err) err = client.volumes().GetVolumeProperties(volId, &reply);
     const zuve::VolumeProperties& volume = reply.volproperties();
