@@ -31,8 +31,8 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
                  std::string* path);
 // For changes of whole trees. Users may leave links in their directories that lead anywhere, so a
 // volume is entered only where it is mounted. `link` is an entry of `dir`, looked up without
-// leaving the volume. `root` stays empty if that isn't the other volume's place, or if there is no
-// such volume. Only the ZUVE is asked, as the volume may be out of reach.
+// leaving the volume. `root` stays empty for a mere link, and if there is no such volume. Only the
+// ZUVE is asked, as the volume may be out of reach.
 int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& link, Fid* root);
 
 // Empty when it is unknown.
