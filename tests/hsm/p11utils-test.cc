@@ -70,13 +70,13 @@ TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
   { const test::KeyStoreSession s("kmip"); }  // initialises the token
   const std::string other = test::MakeTempDir() + "/vexahsm.conf";
   std::filesystem::copy(store_.settings, other);
-  setenv("TEST_TOKEN_MS", "5", 1);
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
   std::vector<pid_t> processes;
   for (int i = 0; i < 6; ++i) {
     processes.push_back(fork());
     if (processes.back() != 0) continue;
+    setenv("TEST_TOKEN_MS", std::to_string(10 - i).c_str(), 1);
     if (i % 2) setenv("VEXAHSM_CONF", other.c_str(), 1);
     std::string uuid, value;
     const test::KeyStoreSession s("kmip");
@@ -94,7 +94,6 @@ TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
     values.insert(value);
   }
   EXPECT_EQ(values.size(), 1u);
-  unsetenv("TEST_TOKEN_MS");
 }
 
 // Another process has changed the settings while the module runs here. The test's module refuses

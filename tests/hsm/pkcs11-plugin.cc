@@ -14,7 +14,6 @@
 #include <sys/file.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -298,15 +297,13 @@ CK_RV FindObjectsInit(CK_SESSION_HANDLE handle, CK_ATTRIBUTE* wanted, CK_ULONG c
   return CKR_OK;
 }
 
-CK_RV FindObjects(CK_SESSION_HANDLE handle, CK_OBJECT_HANDLE* found, CK_ULONG room,
-                  CK_ULONG* count) {
+CK_RV FindObjects(CK_SESSION_HANDLE handle, CK_OBJECT_HANDLE* found, CK_ULONG, CK_ULONG* count) {
   Call call("C_FindObjects");
   if (call.rv) return call.rv;
   Session& session = sessions.at(handle);
   if (!session.searching) return CKR_OPERATION_NOT_INITIALIZED;
-  *count = std::min<CK_ULONG>(room, session.found.size());
-  std::copy_n(session.found.begin(), *count, found);
-  session.found.erase(session.found.begin(), session.found.begin() + static_cast<long>(*count));
+  *count = session.found.empty() ? 0 : 1;
+  if (*count) *found = session.found[0];
   return CKR_OK;
 }
 
@@ -325,7 +322,6 @@ CK_RV GetAttributeValue(CK_SESSION_HANDLE, CK_OBJECT_HANDLE object, CK_ATTRIBUTE
   if (!loggedIn) return CKR_OBJECT_HANDLE_INVALID;
   const Store store;
   const KeyObject& key = store.keys.at(object - 100);
-  if (key.backend.empty()) return CKR_OBJECT_HANDLE_INVALID;
   const std::string& value = attribute->type == CKA_VALUE ? key.value : key.id;
   if (attribute->pValue) {
     if (attribute->ulValueLen < value.size()) return CKR_BUFFER_TOO_SMALL;
@@ -373,18 +369,6 @@ CK_RV GenerateKey(CK_SESSION_HANDLE, CK_MECHANISM* mechanism, CK_ATTRIBUTE* attr
   return CKR_OK;
 }
 
-// Other keys keep their handles.
-CK_RV DestroyObject(CK_SESSION_HANDLE, CK_OBJECT_HANDLE object) {
-  Call call("C_DestroyObject");
-  if (call.rv) return call.rv;
-  Store store;
-  KeyObject& key = store.keys.at(object - 100);
-  if (key.backend.empty()) return CKR_OBJECT_HANDLE_INVALID;
-  key.backend.clear();
-  store.Save();
-  return CKR_OK;
-}
-
 }  // namespace
 
 extern "C" CK_RV C_GetFunctionList(CK_FUNCTION_LIST** list) {
@@ -407,7 +391,6 @@ extern "C" CK_RV C_GetFunctionList(CK_FUNCTION_LIST** list) {
     f.C_FindObjectsFinal = FindObjectsFinal;
     f.C_GetAttributeValue = GetAttributeValue;
     f.C_GenerateKey = GenerateKey;
-    f.C_DestroyObject = DestroyObject;
     return f;
   }();
   *list = &functions;

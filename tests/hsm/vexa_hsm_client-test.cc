@@ -219,6 +219,7 @@ TEST_F(HsmClientTest, Failures) {
   // If the switch to the other back end can't be stored, its keys aren't used by mistake.
   ASSERT_EQ(store_.SetUp("kmip", false), 0);
   ASSERT_EQ(store_.SetUp("file"), 0);
+  time.SkipSleeps();  // the set-up has ended that
   setenv("VEXAHSM_CONF", "/proc/version", 1);
   EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE),
             "error " + std::to_string(EIO));

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <memory>
 
+#include "fs/common/clock.h"
 #include "fs/hsm/src/common/backend.h"
 #include "fs/hsm/src/common/file_configuration.h"
 #include "fs/hsm/src/common/findslot.h"
@@ -102,6 +103,8 @@ static std::string Seal(const std::string& kek, const std::string& key) {
 }
 
 int KeyStore::SetUp(const std::string& backend, bool enabled, bool withDareKey) {
+  fs::clk::TestTime time;  // for the pauses after new keys
+  time.SkipSleeps();
   std::unique_ptr<StoreConfiguration> config;
   if (backend == "kmip") {
     config = std::make_unique<KMIPConfiguration>();

@@ -1,7 +1,7 @@
 // New keys on the token.
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <set>
 #include <vector>
 
 #include "fs/common/clock.h"
@@ -73,43 +73,28 @@ void AddUses(KeyTemplate* key) {
 
 // Gives the key with these names, or the one that `make` makes if there is none. Set-ups with the
 // same settings do so one after the other. Those on other machines may make keys at the same time:
-// then the one with the smallest UUID stays. Each set-up removes only its own, and takes a key only
-// when there is no other, another's only at the second look: that one may be about to go.
+// after a pause, all of these are there, and everybody takes the first. The others stay, as
+// somebody may already use them.
 template <typename F>
 CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* keyName,
                 const char* clusterName, F make, std::string* uuid) {
-  constexpr int kMaxLooks = 20;
-  constexpr int64_t kPauseMs = 10;  // longer by that each time, 1.9 s together
+  constexpr int64_t kMinPauseMs = 100;
+  int64_t start = clk::MonoMs();
   CK_RV rv = getAESKey(p11, session, keyName, clusterName, uuid);
-  if (rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
-  // The file itself may be replaced.
-  const FileLock lock(std::filesystem::path(SimpleConfigLoader::getConfigPath()).parent_path());
-  std::string own, seen;
-  for (int i = 0; i < kMaxLooks; ++i) {
-    std::set<std::string> uuids;
-    rv = getAESKeyUUIDs(p11, session, keyName, clusterName, &uuids);
-    if (rv == CKR_OK) {
-      if (uuids.empty() && own.empty()) {
-        if ((rv = make(&own)) != CKR_OK) return rv;
-        continue;
-      }
-      if (uuids.size() < 2) {
-        *uuid = uuids.empty() ? own : *uuids.begin();
-        if (*uuid == own || *uuid == seen) return CKR_OK;
-        seen = *uuid;
-        continue;
-      }
-      if (!own.empty() && own != *uuids.begin()) {
-        removeAESKey(p11, session, own);
-        own.clear();
-      }
-    } else if (rv != CKR_OBJECT_HANDLE_INVALID) {  // which another set-up has just removed
-      return rv;
-    }
-    clk::SleepMs(i * kPauseMs);
+  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
+    // The file itself may be replaced.
+    const FileLock lock(std::filesystem::path(SimpleConfigLoader::getConfigPath()).parent_path());
+    start = clk::MonoMs();
+    rv = getAESKey(p11, session, keyName, clusterName, uuid);
+    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) rv = make(uuid);
   }
-  HSM_LOG(kHsmError, "There are several keys with the name %s", keyName);
-  return CKR_FUNCTION_FAILED;
+  if (rv != CKR_OK) return rv;
+  clk::SleepMs(std::max(kMinPauseMs, 2 * (clk::MonoMs() - start)));
+  const std::string made = *uuid;
+  rv = getAESKey(p11, session, keyName, clusterName, uuid);
+  if (rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
+  *uuid = made;  // some tokens show new keys late
+  return CKR_OK;
 }
 
 bool IsRefusedTemplate(CK_RV rv) {

@@ -2,7 +2,6 @@
 
 #include <string.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <string_view>
 #include <vector>
@@ -83,31 +82,22 @@ static CK_ATTRIBUTE Attribute(CK_ATTRIBUTE_TYPE type, std::string_view text) {
   return {type, const_cast<char*>(text.data()), text.size()};
 }
 
-// The first objects with this attribute, as many as there is room for. The search always ends: a
-// session can have only one.
+// The first object with this attribute. The search always ends: a session can have only one.
 static CK_RV Find(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_ATTRIBUTE wanted,
-                  std::vector<CK_OBJECT_HANDLE>* objects) {
+                  CK_OBJECT_HANDLE* object) {
   CK_RV rv = p11->C_FindObjectsInit(hSession, &wanted, 1);
   CK_ULONG count = 0;
   if (rv != CKR_OK) {
     Fail(kHsmInfo, "Cannot initialize C_FindObjects", rv);
   } else {
-    rv = p11->C_FindObjects(hSession, objects->data(), objects->size(), &count);
+    rv = p11->C_FindObjects(hSession, object, 1, &count);
     if (rv != CKR_OK) Fail(kHsmInfo, "Find objects failed", rv);
     const CK_RV end = p11->C_FindObjectsFinal(hSession);
     if (end != CKR_OK) Fail(kHsmError, "C_FindObjectsFinal failed", end);
-    objects->resize(rv == CKR_OK ? std::min<size_t>(count, objects->size()) : 0);
     if (rv == CKR_OK && count == 0) return end == CKR_OK ? CKR_ATTRIBUTE_VALUE_INVALID : end;
   }
   // Only a search that worked may say that there is no such key.
   return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_FUNCTION_FAILED : rv;
-}
-static CK_RV Find(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_ATTRIBUTE wanted,
-                  CK_OBJECT_HANDLE* object) {
-  std::vector<CK_OBJECT_HANDLE> found(1);
-  const CK_RV rv = Find(p11, hSession, wanted, &found);
-  if (rv == CKR_OK) *object = found[0];
-  return rv;
 }
 
 static CK_RV ReadAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
@@ -117,7 +107,7 @@ static CK_RV ReadAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
   CK_ATTRIBUTE attribute = {type, nullptr, 0};
   CK_RV rv = p11->C_GetAttributeValue(hSession, object, &attribute, 1);
   if (rv == CKR_OK && attribute.ulValueLen > kMaxLength) rv = CKR_ATTRIBUTE_SENSITIVE;
-  if (rv == CKR_OK) {
+  if (rv == CKR_OK && attribute.ulValueLen > 0) {  // else another program may just be setting it
     value->resize(attribute.ulValueLen);
     attribute.pValue = value->data();
     rv = p11->C_GetAttributeValue(hSession, object, &attribute, 1);
@@ -194,33 +184,6 @@ CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* k
             get_p11_error_string(rv));
   }
   return rv;
-}
-
-CK_RV getAESKeyUUIDs(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
-                     const char* clusterName, std::set<std::string>* uuids) {
-  constexpr size_t kMaxKeys = 64;
-  uuids->clear();
-  std::string label;
-  if (const CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label)) return rv;
-  for (const std::string& form : {label + '\0', label}) {
-    std::vector<CK_OBJECT_HANDLE> keys(kMaxKeys);
-    const CK_RV rv = Find(p11, hSession, Attribute(CKA_LABEL, form), &keys);
-    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) continue;
-    if (rv != CKR_OK) return rv;
-    for (const CK_OBJECT_HANDLE key : keys) {
-      std::string uuid;
-      if (const CK_RV error = readOrGiveUUID(p11, hSession, key, &uuid)) return error;
-      uuids->insert(uuid);
-    }
-  }
-  return CKR_OK;
-}
-
-CK_RV removeAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& UUID) {
-  CK_OBJECT_HANDLE key;
-  CK_RV rv = Find(p11, hSession, Attribute(CKA_ID, UUID), &key);
-  if (rv == CKR_OK) rv = p11->C_DestroyObject(hSession, key);
-  return rv ? Fail(kHsmError, "Failed to remove a key", rv) : rv;
 }
 
 // ---- For the set-up ----------------------------------------------------------------------------

@@ -9,7 +9,6 @@
 #include <p11-kit/pkcs11.h>
 
 #include <cstdint>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -70,10 +69,6 @@ CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSe
 // key gets a UUID here.
 CK_RV readOrGiveUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE key,
                      std::string* outUUID);
-// All keys with these names; maybe none.
-CK_RV getAESKeyUUIDs(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
-                     const char* clusterName, std::set<std::string>* uuids);
-CK_RV removeAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& UUID);
 
 // ---- For the set-up
 

@@ -75,16 +75,16 @@ int ClientTicket::CheckAndGetTicket() {
           client_->clusterName().c_str(), err);
     return err;
   }
-  const int err = GetTicketUsingToken();
-  if (err && err != EACCES) return err;
+  bool wasRefused = false;
+  const int err = GetTicketUsingToken(&wasRefused);
   // A server may accept a token only once. If another process has just used it, that one is about
   // to store the ticket.
-  if (AwaitTicket(path)) return 0;
+  if (wasRefused && AwaitTicket(path)) return 0;
   if (err) return err;
   return HasValidUserTicket() ? 0 : EINVAL;  // logs why
 }
 
-int ClientTicket::GetTicketUsingToken() {
+int ClientTicket::GetTicketUsingToken(bool* wasRefused) {
   const std::string path = Security::GetUserTicketAndKeyFileLocation();
   if (access(path.c_str(), W_OK) != 0 && errno != ENOENT) {
     const int err = errno;
@@ -97,8 +97,8 @@ int ClientTicket::GetTicketUsingToken() {
   const std::string trustStore =
       FirstReadable("/conf/global-ssl-truststore", "/conf/ssl_truststore.pem");
   if (getTicketFromToken(nullptr, tokenPath_.c_str(), path.c_str(), false, clusters.c_str(),
-                         trustStore.c_str(), getenv("VEXA_JWT_REFRESH_TOKEN_LOCATION"),
-                         nullptr) == 0) {
+                         trustStore.c_str(), getenv("VEXA_JWT_REFRESH_TOKEN_LOCATION"), nullptr,
+                         wasRefused) == 0) {
     return 0;
   }
   TRACE(Client, ERROR, "Could not fetch Ticket %s from token %s for cluster %s", path.c_str(),
@@ -114,7 +114,8 @@ int ClientTicket::CheckAndRenewTicket(int64_t marginSec) {
     return err;
   }
   if (static_cast<uint64_t>(clk::WallSec() + marginSec) < ticket.expirytime()) return 0;
-  if (!tokenPath_.empty()) return GetTicketUsingToken();
+  bool ignored;
+  if (!tokenPath_.empty()) return GetTicketUsingToken(&ignored);
   TRACE(Client, ERROR, "cluster %s has no valid Ticket and no Token",
         client_->clusterName().c_str());
   return ENOENT;

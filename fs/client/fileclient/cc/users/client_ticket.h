@@ -33,7 +33,7 @@ class ClientTicket {
   bool AwaitTicket(const std::string& path);
   int CheckAndGetTicket();
   int CheckAndRenewTicket(int64_t marginSec);
-  int GetTicketUsingToken();
+  int GetTicketUsingToken(bool* wasRefused);
   void DistributeTicket();
 
   VexClient* const client_;

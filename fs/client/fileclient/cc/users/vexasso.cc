@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/users/vexasso.h"
 
+#include <curl/curl.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -128,6 +129,7 @@ struct SignOn {
   // open are apart: they come last, because programs that read the file stop there.
   std::set<std::string> clusters = {};
   std::string tickets = {}, closedTickets = {};
+  bool wasRefused = false;
 
   bool SendRequestInternal(const std::string& cluster, const ZUVEHost& host, const IpAddr& address);
   void AskCluster(const ClusterConfEntry& cluster);
@@ -150,9 +152,10 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
   if (userName) request.set_username(userName);
 
   std::string reply, bytes, error;
-  if (HttpsPost({address, kLoginPort, host.host, trustStorePath}, "/login/token",
-                hsm::base64_encode(request.SerializeAsString()), kTimeoutMs, verbose, &reply,
-                &error) != 0) {
+  if (const int err = HttpsPost({address, kLoginPort, host.host, trustStorePath}, "/login/token",
+                                hsm::base64_encode(request.SerializeAsString()), kTimeoutMs,
+                                verbose, &reply, &error)) {
+    if (err == CURLE_HTTP_RETURNED_ERROR) wasRefused = true;
     fprintf(stderr, "HTTP(s) Request failed with ZUVE %s: %s\n", address.toString().c_str(),
             error.c_str());
     return false;
@@ -163,6 +166,7 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
     return false;
   }
   if (response.status() != 0) {
+    wasRefused = true;
     fprintf(stderr, "Error : %s code : %d\n", response.error().c_str(), response.status());
     return false;
   }
@@ -217,7 +221,8 @@ int SignOn::WriteTickets(const char* path) const {
 
 int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
                        bool verbose, const char* clusterConfPath, const char* trustStorePath,
-                       const char* refreshTokenPath, const char* cluster) {
+                       const char* refreshTokenPath, const char* cluster, bool* wasRefused) {
+  *wasRefused = false;
   const std::string trustStore =
       trustStorePath ? trustStorePath : VexaHome() + "/conf/ssl_truststore.pem";
   const bool isDefaultToken = !accessTokenPath;
@@ -247,7 +252,10 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
   if (!GetChangeTime(ticketPath, &before)) return -1;
   MutexLock l(exchangeMtx);
   if (!GetChangeTime(ticketPath, &now)) return -1;
-  if (now != 0 && now != before) return 0;  // another thread has just written it
+  if (now != 0 && now != before) {  // another thread has just written it
+    *wasRefused = true;             // maybe not by all clusters
+    return 0;
+  }
 
   verbose = verbose || getenv("VEXA_SSO_LIB_DEBUG");
   SignOn signOn = {userName,           accessTokenPath, refreshTokenPath,
@@ -255,12 +263,21 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
   // Its options are ignored, because this process may use another list.
   ClusterConfParser list(clusterConfPath, false);
   while (const ClusterConfEntry* entry = list.GetNextEntry()) signOn.AskCluster(*entry);
+  *wasRefused = signOn.wasRefused;
   if (signOn.clusters.empty()) return -1;
   const int err = signOn.WriteTickets(ticketPath);
   if (err == 0) return 0;
   fprintf(stderr, "%s unable to write to %s errno %d numTickets %zu tid %lu\n",
           GetLogTime().c_str(), ticketPath, err, signOn.clusters.size(), GetMyThreadId());
   return -1;
+}
+
+int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
+                       bool verbose, const char* clusterConfPath, const char* trustStorePath,
+                       const char* refreshTokenPath, const char* cluster) {
+  bool ignored;
+  return getTicketFromToken(userName, accessTokenPath, ticketPath, verbose, clusterConfPath,
+                            trustStorePath, refreshTokenPath, cluster, &ignored);
 }
 
 int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,

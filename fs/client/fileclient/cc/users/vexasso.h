@@ -15,6 +15,10 @@ namespace vexa::fs {
 int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
                        bool verbose, const char* clusterConfPath, const char* trustStorePath,
                        const char* refreshTokenPath, const char* cluster);
+// Also tells whether a cluster may have refused the token.
+int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
+                       bool verbose, const char* clusterConfPath, const char* trustStorePath,
+                       const char* refreshTokenPath, const char* cluster, bool* wasRefused);
 int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
                        bool verbose);
 int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath);
