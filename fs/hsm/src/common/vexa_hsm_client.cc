@@ -97,7 +97,11 @@ int VexaHSMClient::initStoreConfiguration() {
       HSM_LOG(kHsmInfo, "Invalid or corrupted store configuration");
       err = EIO;
     } else if (config->_enabled) {
-      if (err && !IsLeftBehind(*configs[0], *config)) return err;
+      if (err && !IsLeftBehind(*configs[0], *config)) {
+        HSM_LOG(kHsmError, "%s can't be read, and may name other keys. If it isn't used, remove it",
+                configs[0]->configFilePath().c_str());
+        return err;
+      }
       config_ = std::move(config);
       source_ = source;
       return 0;
