@@ -25,6 +25,8 @@
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/messagerow.h"
 #include "fs/common/ondrel/names.h"
+#include "fs/common/rowfmt/document.h"
+#include "fs/common/rowfmt/docwriter.h"
 #include "fs/proto/dbserver_procs.h"
 #include "tests/support/consumertest.h"
 #include "tests/support/eventually.h"
@@ -236,6 +238,18 @@ TEST_F(CommitTest, RowsOfOtherFamilies) {
   std::string odd(keys.EncodeMsgKey("t", 1, 1, 0, false).view());
   odd.replace(odd.size() - 16, 16, "0z");
   plant(odd, messages);
+  // Beside a topic's record, a document that takes more memory than those may.
+  constexpr int kParts = 300'000;
+  std::vector<DocValue*> parts(kParts, Document::Alloc(&arena, false, false)->AsDocValue());
+  Document* const large = Document::Alloc(&arena, true, false);
+  large->setArray("m", parts.data(), kParts);
+  DocumentWriter document(large, false);
+  std::string bytes(document.ComputeSize(), '\0');
+  ByteWriter out(bytes.data(), bytes.size());
+  document.Write(&out);
+  const StringRef message = std::exchange(forged, StringRef(bytes));
+  plant(keys.EncodeTopicMetaKey("t", false), messages);
+  forged = message;
   std::vector<ListedTopic> topics;
   for (const char* const topic : {"orders", "payments"}) {
     for (const int64_t seq : {int64_t{1}, sent_["t/0"], int64_t{1} << 40}) {

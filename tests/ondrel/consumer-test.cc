@@ -544,9 +544,9 @@ TEST_F(ConsumerTest, FamiliesAreNamedLate) {
   Open();
   ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
   uint32_t count = 0, errors = 0;
-  const auto poll = [&] {
+  const auto poll = [&](uint64_t timeoutMs = 0) {
     ListenerResultSet results(config_);
-    EXPECT_EQ(consumer_->Poll(&results, 0), 0);
+    EXPECT_EQ(consumer_->Poll(&results, timeoutMs), 0);
     for (const ListenerResultSetFeed* const feed : results.Reported()) {
       count += feed->getMessageCount();
       errors += feed->error() == EIO;
@@ -562,7 +562,13 @@ TEST_F(ConsumerTest, FamiliesAreNamedLate) {
   EXPECT_TRUE(Eventually([&] { return pollLater(), errors > 0; }));
   EXPECT_EQ(count, 2U);
   name(1);
-  EXPECT_TRUE(Eventually([&] { return pollLater(), count == 4; }));
+  // Also programs that pause the partition every second get the change.
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  EXPECT_TRUE(Eventually([&] {
+    EXPECT_EQ(consumer_->Pause({&feed}), 0);
+    EXPECT_EQ(consumer_->Resume({&feed}), 0);
+    return poll(1000), count == 4;
+  }));
 }
 
 // Small changes whose texts are a thousand times as long. Too many of them for the memory lie in

@@ -1,6 +1,7 @@
 #include "fs/client/ondrel/cc/streamrows.h"
 
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
+#include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanner.h"
 #include "fs/common/tracepoint.h"
 
@@ -16,7 +17,7 @@ StringRef FindFamily(const ScannedRow& row, int32_t familyId) {
 }
 
 int ForEachRow(const OndrelStreamInfo& stream, const std::string& familyName, ScanArgs range,
-               const std::function<int(const ScannedRow& row)>& take) {
+               const std::function<int(const StringRef& key, const PerCFRowCol& family)>& take) {
   constexpr size_t kRows = 64;
   const ActAs user(stream.user_);
   SchemaRef schema;
@@ -36,8 +37,10 @@ int ForEachRow(const OndrelStreamInfo& stream, const std::string& familyName, Sc
     }
     if (rows.empty()) return 0;
     for (const FetchedRow& row : rows) {
-      if (!FindFamily(row, familyId).data()) continue;
-      if (const int err = take(row)) return err;
+      const StringRef value = FindFamily(row, familyId);
+      if (!value.data()) continue;
+      const int err = take({row.data, row.keyLength}, {family->id, value});
+      if (err) return err;
     }
   }
 }

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <memory>
+#include <span>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/servers/allatonce.h"
@@ -120,20 +121,14 @@ int LookupTopicMetaEntry(const OndrelStreamInfo& stream, std::string_view topicN
   return topics.front().err;
 }
 
-int DecodeTopicRow(Inode* stream, const ScannedRow& row, std::string* topicName,
-                   OndrelTopicMetaEntry* entry) {
+int DecodeTopicRow(Inode* stream, const StringRef& key, const PerCFRowCol& family,
+                   std::string* topicName, OndrelTopicMetaEntry* entry) {
   StringRef name;
-  if (!OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) return EINVAL;
+  if (!OndrelKeyFormat::DecodeTopicMetaKey(key, &name)) return EINVAL;
   *topicName = name.view();
   Arena arena(ArenaDbg::TagOndrel);
-  std::vector<PerCFRowCol> families;
-  const char* bytes = row.data + row.keyLength;
-  for (const ScannedRow::Family& family : row.families) {
-    families.push_back({static_cast<uint32_t>(family.id()), {bytes, family.length()}});
-    bytes += family.length();
-  }
-  JsonRecord record({row.data, row.keyLength}, &arena);
-  if (row.err || JsonCoDec::decode(&arena, stream, families, &record) != 0) return EIO;
+  JsonRecord record(key, &arena);
+  if (JsonCoDec::decode(&arena, stream, std::span(&family, 1), &record) != 0) return EIO;
   return JsonRecToTopicMeta(*record.getDocument(), entry) ? 0 : EIO;
 }
 

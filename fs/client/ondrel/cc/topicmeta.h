@@ -12,10 +12,11 @@
 #include "fs/client/ondrel/cc/ondrelclient.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/proto/ondrel.pb.h"
+#include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
 
-struct ScannedRow;  // tables/api_common/api_common.h
+struct PerCFRowCol;  // tables/jsoncodec.h
 
 // One less than kUnknownEnd, as a partition's last number is one less than its end.
 constexpr int64_t kUnknownLast = OndrelTopicFeed::kUnknownEnd - 1;
@@ -36,8 +37,8 @@ int LookupTopicMetaEntry(const OndrelStreamInfo& stream, std::string_view topicN
 
 // From a row of a scan over EncodeTopicMetaBoundaries (keyformat.h). EINVAL for a row of another
 // kind, EIO for one that can't be read. Only asks a server when it meets a new column family.
-int DecodeTopicRow(Inode* stream, const ScannedRow& row, std::string* topicName,
-                   OndrelTopicMetaEntry* entry);
+int DecodeTopicRow(Inode* stream, const StringRef& key, const PerCFRowCol& family,
+                   std::string* topicName, OndrelTopicMetaEntry* entry);
 
 // Writes `newEntry` if the row still has the `updateseq` of `oldEntry`, or doesn't exist when that
 // is null. `putExecuted`: whether it did, or has the same from a try whose answer was lost.

@@ -198,7 +198,7 @@ int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
   Arena arena(ArenaDbg::TagOndrel);
   const OndrelKeyFormat keys(&arena);
   Scanner scanner(feed.sinfo_->inode_.get(), RowsFrom(keys, feed, from));
-  for (int64_t i = 0; i < kMostRows; ++i) {
+  for (int64_t i = 0; i < kMostRows;) {
     ScannedRows rows;
     if (const int err = scanner.Next(1, &rows)) {
       TRACE(Ondrel, ERROR,
@@ -210,12 +210,12 @@ int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
       return 0;
     }
     const FetchedRow& row = rows.front();
+    const StringRef value = FindFamily(row, feed.sinfo_->messagesFamily_);
+    if (!value.data()) continue;
+    ++i;
     Arena rowArena(ArenaDbg::TagOndrel);
     MessageRow messages;
-    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength},
-                         FindFamily(row, feed.sinfo_->messagesFamily_), &messages)) {
-      continue;
-    }
+    if (DecodeMessageRow(&rowArena, {row.data, row.keyLength}, value, &messages)) continue;
     for (const StreamMessage& message : messages.messages) {
       if (message.offset < from) continue;
       *offset = message.offset;

@@ -136,6 +136,7 @@ void ListenerImpl::DropRows(FeedBuffer* feed, Released* released) {
   if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
   if (feed->scanner_) released->push_back(feed->ReleaseScanner());
   CountMemory(feed);
+  if (feed->error_ == ENODATA) feed->error_ = 0;  // by now, the topic may name all families
 }
 
 // Another server may have the partition by now: a scan of it alone finds out.
@@ -158,9 +159,8 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
     if (isAnew) {
       self->DropRows(feed.get(), &released);
       feed->fetcher_ = nullptr;
-      // By now, it may be allowed to find out where to begin, or the topic may name all families.
-      const bool mayStart = !feed->startOffsetValid_ && IsRefused(feed->error_);
-      if (mayStart || feed->error_ == ENODATA) feed->error_ = 0;
+      // By now, it may be allowed to find out where to begin.
+      if (!feed->startOffsetValid_ && IsRefused(feed->error_)) feed->error_ = 0;
     }
     self->Activate(feed.get());
   };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <set>
+#include <span>
 #include <utility>
 
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
@@ -70,11 +71,10 @@ bool ReadListeners(const Document& row, std::vector<AssignInfo::Listener>* liste
   return true;
 }
 
-void ReadAssignment(Inode* stream, const ScannedRow& row, AssignInfo* info) {
+void ReadAssignment(Inode* stream, const StringRef& key, const PerCFRowCol& row, AssignInfo* info) {
   Arena arena(ArenaDbg::TagOndrel);
-  JsonRecord record({row.data, row.keyLength}, &arena);
-  const auto parts = PartsOf(row.data + row.keyLength, row.families);
-  if (row.err == 0 && JsonCoDec::decode(&arena, stream, parts, &record) == 0 &&
+  JsonRecord record(key, &arena);
+  if (JsonCoDec::decode(&arena, stream, std::span(&row, 1), &record) == 0 &&
       ReadListeners(*record.getDocument(), &info->listeners)) {
     return;
   }
@@ -116,12 +116,11 @@ int GetTopicsFromStream(OndrelClient& client, std::string_view text,
   OndrelStreamRef stream;
   if (const int err = Open(client, streamName, &stream)) return err;
   OndrelKeyFormat(&arena).EncodeTopicMetaBoundaries(&range.startKey, &range.stopKey);
-  const std::string& family = OndrelNames().cftopicmeta();
   std::vector<ListedTopic> found;
-  const int err = ForEachRow(*stream, family, range, [&](const ScannedRow& row) {
+  const auto take = [&](const StringRef& key, const PerCFRowCol& row) {
     std::string topic;
     OndrelTopicMetaEntry entry;
-    const int rowErr = DecodeTopicRow(stream->inode_.get(), row, &topic, &entry);
+    const int rowErr = DecodeTopicRow(stream->inode_.get(), key, row, &topic, &entry);
     if (rowErr == EINVAL) return 0;  // not a topic's row
     if (rowErr) {
       TRACE(Ondrel, ERROR, "Scanner operation for stream %s returned an invalid record",
@@ -130,7 +129,8 @@ int GetTopicsFromStream(OndrelClient& client, std::string_view text,
     }
     found.push_back({std::string(streamName) + ":" + topic, entry.feedids_size()});
     return 0;
-  });
+  };
+  const int err = ForEachRow(*stream, OndrelNames().cftopicmeta(), range, take);
   client.CloseStream(stream, err);
   if (err == 0) *topics = std::move(found);
   return err;
@@ -180,12 +180,11 @@ int ListGroups(OndrelClient& client, const std::string& name, const std::string&
   if (timeoutMs == 0) return 0;
   Arena arena(ArenaDbg::TagOndrel);
   const OndrelKeyFormat keys(&arena);
-  const std::string& family = OndrelNames().cffeedassigns();
   ScanArgs range;
   keys.EncodeTopicAssignBoundaries(&range.startKey, &range.stopKey);
-  const int err = ForEachRow(*stream, family, range, [&](const ScannedRow& row) {
+  const auto take = [&](const StringRef& key, const PerCFRowCol& row) {
     StringRef topic, uniq, group;
-    if (!keys.DecodeTopicAssignKey({row.data, row.keyLength}, &topic, &uniq, &group) ||
+    if (!keys.DecodeTopicAssignKey(key, &topic, &uniq, &group) ||
         (!groupId.empty() && group.view() != groupId)) {
       return 0;
     }
@@ -193,11 +192,12 @@ int ListGroups(OndrelClient& client, const std::string& name, const std::string&
     info.stream = name;
     info.topic = topic.view();
     info.groupId = group.view();
-    ReadAssignment(stream->inode_.get(), row, &info);
+    ReadAssignment(stream->inode_.get(), key, row, &info);
     const bool isEnough = info.err == 0 && clk::MonoMs() - startMs >= timeoutMs;
     listing->Add(std::move(info));
     return isEnough ? kEnough : 0;
-  });
+  };
+  const int err = ForEachRow(*stream, OndrelNames().cffeedassigns(), range, take);
   client.CloseStream(stream, err);
   return err == kEnough ? 0 : err;
 }

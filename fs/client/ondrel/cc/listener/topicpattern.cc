@@ -84,13 +84,14 @@ int ListMatchingTopics(OndrelClient* client, const TopicPattern& pattern,
             pattern.rowKeys.c_str());
       return err;
     }
-    err = ForEachRow(*stream, OndrelNames().cftopicmeta(), range, [&](const ScannedRow& row) {
+    const auto take = [&](const StringRef& key, const PerCFRowCol&) {
       StringRef name;
-      if (OndrelKeyFormat::DecodeTopicMetaKey({row.data, row.keyLength}, &name)) {
+      if (OndrelKeyFormat::DecodeTopicMetaKey(key, &name)) {
         topicFullNames->push_back(pattern.streamName + ":" + std::string(name.view()));
       }
       return 0;
-    });
+    };
+    err = ForEachRow(*stream, OndrelNames().cftopicmeta(), range, take);
     client->CloseStream(stream, err);
     // That stream is gone, but there may be a new one of its name.
     if (err != ESTALE || isSecondTry) return err;

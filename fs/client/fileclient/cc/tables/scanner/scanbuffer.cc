@@ -92,10 +92,12 @@ void ScanBuffer::DecompressRow(FetchedRow* row) {
 
 void ScanBuffer::DecodeRows(ScanFollower* follower) {
   auto row = rows_.begin();
+  bool hasAny = false;  // without one, the scan would go on after those that are left out
   do {
     row->err = follower->Decode(&arena_, &*row);
+    hasAny |= row->decoded != nullptr;
     ++row;
-  } while (row != rows_.end() && !IsFull());
+  } while (row != rows_.end() && !(hasAny && IsFull()));
   rows_.erase(row, rows_.end());
   std::erase_if(rows_, [](const FetchedRow& r) { return !r.decoded; });
 }
