@@ -629,7 +629,9 @@ TEST_P(FuseNamesTest, RenameOverOpenFiles) {
       readers[i] =
           open_ll(fs_, &files[i], O_RDONLY, 0, nullptr, nullptr, nullptr, nullptr, 0, true);
       ASSERT_NE(readers[i], nullptr);
-      const std::string foreseen = HiddenName("file", FidOf(files[i]), /*isShared=*/false);
+      const Fid file = FidOf(files[i]);
+      const std::string foreseen =
+          ".fusefile." + std::to_string(file.cinum) + '.' + std::to_string(file.uniq);
       make(foreseen.c_str());
       left.insert(foreseen);
       files[i + 1] = make("new");

@@ -397,20 +397,24 @@ TEST_F(AsyncNamesTest, HiddenNames) {
     hide.parent = dir_;
     hide.name = "file";
     hide.child = file->primaryFid();
-    EXPECT_EQ(Run(&hide), 0);
     GetPhantomFilesDirFidWA phantom;
     phantom.anyOfVolume = dir_;
     EXPECT_EQ(Run(&phantom), inPhantomDir ? 0 : EOPNOTSUPP);
     const Fid home = inPhantomDir ? phantom.dir : dir_;
-    EXPECT_EQ(Names(home).size(), 1u);
-    EXPECT_EQ(Names(home).count(HiddenName("file", hide.child, /*isShared=*/false)), inPhantomDir);
-    EXPECT_EQ(Names(dir_).size(), inPhantomDir ? 0u : 1u);
+    // A rename to another name of the same file would leave both.
+    const std::string foreseen =
+        ".fusefile." + std::to_string(hide.child.cinum) + '.' + std::to_string(hide.child.uniq);
+    EXPECT_EQ(Link(*client_, hide.child, home, foreseen), 0);
+    EXPECT_EQ(Run(&hide), 0);
+    EXPECT_EQ(Names(home).size(), 2u);
+    EXPECT_EQ(Names(dir_).size(), inPhantomDir ? 0u : 2u);
 
     VexClntFileAttr attr;
     EXPECT_EQ(GetAttr(*client_, hide.child, &attr, true), 0);
     file.reset();
     client_->itab().WaitForUnlinks();
-    EXPECT_TRUE(Names(home).empty());
+    EXPECT_EQ(Names(home), std::set{foreseen});
+    EXPECT_EQ(Unlink(*client_, home, foreseen), 0);
   }
   g_clientSettings.usePhantomFilesDir = false;
 }

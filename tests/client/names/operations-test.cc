@@ -27,6 +27,8 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/fileserver_procs.h"
+#include "fs/proto/zuve.pb.h"
+#include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/manyfiles.h"
 
@@ -530,6 +532,17 @@ TEST_F(OperationsTest, VolumesInARemovedTree) {
     EXPECT_EQ(removal(*client_, dir_, "top"), 0);
     Lookup(other + "/precious", 0, true);
   }
+  // The root volume isn't mounted in itself, whatever the ZUVE says.
+  const Fid root = client_->GetRootFid();
+  zuve::VolumePropertiesLookupResponse reply;
+  reply.mutable_volproperties()->set_mounted(true);
+  root.CopyTo(reply.mutable_volproperties()->mutable_mountdirfid());
+  cluster_->Inject({.program = ZuveProgramId,
+                    .procedure = zuve::VolumePropertiesLookupProc,
+                    .merge = reply.SerializeAsString()});
+  ASSERT_EQ(createVolLink(*client_, "vexa.cluster.root", root, "all", true, false), 0);
+  EXPECT_EQ(removeRecursive(client_, "/all"), EINVAL);
+  EXPECT_EQ(deleteVolLink(*client_, root, "all"), 0);
 }
 
 // Another machine has moved the directory that is remembered, and made a new one.

@@ -122,7 +122,7 @@ int Hide(VexClient& client, const Fid& dir, const std::string& name) {
   if (client.itab().MustHide(found.fid)) return MakeHidden(client, dir, name, found.fid);
   const bool isAnother = asked.dir == dir && asked.file != found.fid;
   if (isAnother || client.itab().IsOpen(found.fid)) return fs::Unlink(client, dir, name);
-  return Rename(client, dir, name, dir, HiddenName(name, found.fid, /*isShared=*/true));
+  return Rename(client, dir, name, dir, HiddenName(name, found.fid));
 }
 
 int OnName(hdfsFS fs, const FuseFid* dir, const char* name,

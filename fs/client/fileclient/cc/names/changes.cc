@@ -164,7 +164,7 @@ void MakeHiddenWA::DirFound(int err) {
   rename_.srcParent = parent;
   rename_.srcName = name;
   rename_.dstParent = err ? parent : phantomDir_.dir;
-  rename_.dstName = HiddenName(name, child, /*isShared=*/err != 0);
+  rename_.dstName = HiddenName(name, child);
   rename_.askSource = !waits();
   Do<&MakeHiddenWA::Renamed>(&rename_);
 }
@@ -206,7 +206,7 @@ void RenameWA::Run(int) {
   if (!keepsReplaced) return Do<&RenameWA::Renamed>(&op);
   link_.source = replaced;
   link_.parent = op.dstParent;
-  link_.name = HiddenName(op.dstName, replaced, /*isShared=*/true);
+  link_.name = HiddenName(op.dstName, replaced);
   Do<&RenameWA::Linked>(&link_);
 }
 

@@ -134,13 +134,11 @@ int Rename(VexClient& client, const Fid& srcParent, const std::string& srcName,
 
 // ---- Files that are removed while they are open
 
-std::string HiddenName(const std::string& name, const Fid& file, bool isShared) {
-  std::string end = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
-                    std::to_string(static_cast<int32_t>(file.uniq));
-  if (isShared) {
-    std::random_device random;
-    end.insert(0, '.' + std::to_string(uint64_t{random()} << 32 | random()));
-  }
+std::string HiddenName(const std::string& name, const Fid& file) {
+  std::random_device random;
+  const std::string end = '.' + std::to_string(uint64_t{random()} << 32 | random()) + '.' +
+                          std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
+                          std::to_string(static_cast<int32_t>(file.uniq));
   std::string hidden = ".fuse" + name;
   hidden.resize(std::min(hidden.size(), kMaxName - end.size()));
   return hidden + end;

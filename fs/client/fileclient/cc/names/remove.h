@@ -64,9 +64,9 @@ constexpr char kPhantomFilesDir[] = ".vexa_phantom_files_dir";
 // Removes the name of an open file. The file lives on under a hidden name until its last user has
 // closed it (InodeTab::SetHiddenName).
 //
-// `isShared`: others can write where the name will be. Then it has a random part, as whoever could
-// foresee it could take it first.
-std::string HiddenName(const std::string& name, const Fid& file, bool isShared);
+// The name has a random part, as whoever could foresee it could take it first. That goes for the
+// user's own directory, too: it may have been open to others before (GetPhantomFilesDirFidWA).
+std::string HiddenName(const std::string& name, const Fid& file);
 int MakeHidden(VexClient& client, const Fid& parent, const std::string& name, const Fid& child);
 // ... and then this removes the hidden name, if it still leads to that file. It acts for the user
 // who removed the file or, if that fails, for the client's own. For InodeTab, which a client makes

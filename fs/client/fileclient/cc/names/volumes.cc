@@ -214,6 +214,8 @@ int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& li
       continue;
     }
     if (err || (volume.has_mounted() && !volume.mounted())) return err;
+    // The cluster's root volume has no place in another one, though the ZUVE may name its root.
+    if (found.fid == dir) return 0;
     // The ZUVE names the mount or its directory. A user may have made a hard link to the mount.
     const Fid place = volume.mountdirfid();
     const bool isElsewhere = link.nlink > 1 && link.parentFid != Fid() && link.parentFid != dir;
