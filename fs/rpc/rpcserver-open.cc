@@ -154,6 +154,12 @@ bool FrameReader::CheckSender() {
       RpcBinding::CreateAnon(&socket_, ip, false);
     }
     if (Gone()) return false;
+    // Nobody knows whose answer this is. Later ones on this connection would be lost, too, so the
+    // peer has to use another.
+    if (!hdr_.request() && socket_.conn && socket_.conn->binding_->nextCallId_ == 0) {
+      Close(kNoBinding);
+      return false;
+    }
   }
   RpcConnection* const conn = socket_.conn;
   if (!conn) {

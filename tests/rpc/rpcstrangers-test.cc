@@ -423,6 +423,16 @@ RpcHeader FirstRequest(uint16_t procedure) {
   return header;
 }
 
+// The answer doesn't tell the peer's addresses. The peer has to notice that it gets lost there.
+TEST_F(RpcStrangers, AnswersToNoCallEndNewConnections) {
+  const auto client = Connect();
+  RpcHeader header = FirstRequest(kNothing);
+  header.set_request(false);
+  ASSERT_TRUE(client->Write(Frame(header)));
+  char byte;
+  EXPECT_FALSE(client->Read(&byte, 1));
+}
+
 TEST_F(RpcStrangers, CallsThatAreStillArrivingAreListed) {
   const auto client = Connect();
   ASSERT_TRUE(client->Write(Frame(FirstRequest(kNothing), 1000)));
