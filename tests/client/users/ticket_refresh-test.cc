@@ -27,7 +27,8 @@ namespace vexa::fs {
 // Stands in for the identity provider. Its ticket lies ready beside the token.
 static std::atomic<int> exchanges = 0;
 int getTicketFromToken(const char*, const char* token, const char* ticket, bool, const char*,
-                       const char*, const char*, const char*) {
+                       const char*, const char*, const char*, bool* wasRefused) {
+  *wasRefused = false;
   ++exchanges;
   return rename((std::string(token) + ".ticket").c_str(), ticket);
 }
