@@ -185,6 +185,8 @@ TEST_F(JniTablesTest, LostRowsAreToldOnce) {
     cluster_->Order("rows 13 1 0");
     EXPECT_EQ(Run("lostByAnother", "(Z)Ljava/lang/String;", jboolean{flushFirst}), "");
   }
+  cluster_->Order("rows 13 2 0");
+  EXPECT_EQ(Run("lostByTwo"), "-5 0, flush 13 0");
 }
 
 // The sign tells programs whether a whole request was refused or only a row.

@@ -1,6 +1,7 @@
 // Natives of com.vexa.fs.jni.VexaTableTools that scan tables. Java keeps a scanner as a
 // number, until it closes it.
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <memory>
 #include <vector>
@@ -23,6 +24,7 @@ struct JavaScanner {
   Mutex mtx;  // held during a fetch: a scanner serves one at a time
   const std::unique_ptr<Scanner> scanner VEXA_PT_GUARDED_BY(mtx);
   int lostRowsErr VEXA_GUARDED_BY(mtx) = 0;  // fetched rows were lost: the scan can't go on
+  std::atomic<bool> isClosing = false;       // the first close may fail because of lost puts
 };
 
 }  // namespace
@@ -96,7 +98,10 @@ VEXA_TABLE_NATIVE(jint, ScannerClose)
   auto& scanners = JavaHandles<JavaScanner>::All();
   if (!call.inode() && scanners.Remove(scannerPtr)) return 0;  // its table was closed before
   if (!call.OnTable(-EINVAL)) return call.err();
-  if (call.file().TakeError()) return call.Fail(-EIO);
+  const auto scanner = scanners.Find(scannerPtr);
+  if (scanner && !scanner->isClosing.exchange(true) && call.file().TakeError()) {
+    return call.Fail(-EIO);
+  }
   scanners.Remove(scannerPtr);
   return 0;
 }

@@ -212,6 +212,18 @@ class TableCalls extends VexaTableTools {
     return err == 0 ? "" : "it is told twice: " + err;
   }
 
+  // The server refuses a row of each of two users. A scanner can be closed at the second try.
+  static String lostByTwo() {
+    long scanner = GetScanner(client, table, Rows.scan("", ""), null);
+    VexaPut[] quiet = {put(Rows.PUT, "a", cell("q", "v"))};
+    for (VexaUserInfo user : new VexaUserInfo[] {null, new VexaUserInfo()}) {
+      if (PutOrDeleteRPC(client, table, quiet, false, false, false, user) != 0) return "put";
+    }
+    read("a", 1);
+    return ScannerClose(client, table, scanner) + " " + ScannerClose(client, table, scanner)
+        + ", flush " + FlushPuts(client, table) + " " + FlushPuts(client, table);
+  }
+
   // Makes one call whose request the cluster answers with an error. Returns the program's result.
   static String told(String call) throws Exception {
     return Integer.toString(result(call));
