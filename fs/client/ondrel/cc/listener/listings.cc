@@ -6,7 +6,6 @@
 #include <span>
 #include <utility>
 
-#include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/jsoncodec.h"
 #include "fs/client/fileclient/cc/tables/jsonrecord.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanfetch.h"
