@@ -69,8 +69,7 @@ void Scheduler() {
         std::atomic<int> left{kPosts};
         bench::InThreads(posters, [&](int t) {
           for (int i = t; i < kPosts; i += posters) {
-            post(
-                &steps[i], [](void* arg, int) { --*static_cast<std::atomic<int>*>(arg); }, &left);
+            post(&steps[i], [](void* arg, int) { --*static_cast<std::atomic<int>*>(arg); }, &left);
           }
         });
         while (left > 0) std::this_thread::yield();

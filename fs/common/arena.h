@@ -18,29 +18,24 @@ namespace vexa::fs {
 // sets it: before the first arena, or the outstanding counts start below zero.
 class ArenaDbg {
  public:
+  // clang-format off
 #define VEXA_ARENA_TAGS(X)                                                                         \
-  X(TagMisc)                                                                                       \
-  X(TagPut)                                                                                        \
-  X(TagLogWriter) X(TagMemIndex) X(TagBucketRec) X(TagSpill) X(TagPrefetchScanner) X(TagColSet) X( \
-      TagValueCache) X(TagSpillGet) X(TagSpillScan) X(TagOndrel) X(TagBucketRowFetcher)            \
-      X(TagJsonComparator) X(TagArAggregator) X(TagArSender) X(TagInitPid1) X(TagInitPid2) X(      \
-          TagTopicPurge) X(TagRowIndexInfo) X(TagFPTree) X(TagArrayElementFilter)                  \
-          X(TagLcUserTopic) X(TagPartition) X(TagRowBuilder) X(TagInitPidTGWA) X(                  \
-              TagOndrelRecoveryTGWA) X(TagTopicAsyncTGWA) X(TagMTGGetOneTGWA)                      \
-              X(TagUpdateAndGetOneRowTGWA) X(TagGetOneTGWA) X(TagApplyFilterTGWA) X(               \
-                  TagAtomicUpdateTGWA) X(TagTransformDeleteTopTGWA) X(TagStack) X(TagValueCache2)  \
-                  X(TagSiDecoder) X(TagTopicMetaFetchTGWA) X(TagBucketRowFetcher2)                 \
-                      X(TagMergeScanner) X(TagPartitionGetWA) X(TagGetContext) X(TagSpillScanner)  \
-                          X(TagMergeRowDesc) X(TagIpStateCleanup) X(TagUpdateAndGet)               \
-                              X(TagJsonUpdateAndGet) X(TagKMetadata) X(TagKFindCoordinator)        \
-                                  X(TagKJoinGroup) X(TagKSyncGroup) X(TagKHeartbeat)               \
-                                      X(TagKLeaveGroup) X(TagKOffsetCommit) X(TagKOffsetFetch)     \
-                                          X(TagKListGroups) X(TagKDescribeGroups)                  \
-                                              X(TagKDeleteGroups) X(TagKApiVersions) X(TagKFetch)  \
-                                                  X(TagKFallback) X(TagOndrelGroup)                \
-                                                      X(TagKListOffsets) X(TagKWLPAdminAPIs)       \
-                                                          X(TagKProduce) X(TagDDMFilter) X(TagMSI) \
-                                                              X(TagOLTStats) X(TagMax)
+  X(TagMisc) X(TagPut) X(TagLogWriter) X(TagMemIndex) X(TagBucketRec) X(TagSpill)                  \
+  X(TagPrefetchScanner) X(TagColSet) X(TagValueCache) X(TagSpillGet) X(TagSpillScan) X(TagOndrel)  \
+  X(TagBucketRowFetcher) X(TagJsonComparator) X(TagArAggregator) X(TagArSender) X(TagInitPid1)     \
+  X(TagInitPid2) X(TagTopicPurge) X(TagRowIndexInfo) X(TagFPTree) X(TagArrayElementFilter)         \
+  X(TagLcUserTopic) X(TagPartition) X(TagRowBuilder) X(TagInitPidTGWA) X(TagOndrelRecoveryTGWA)    \
+  X(TagTopicAsyncTGWA) X(TagMTGGetOneTGWA) X(TagUpdateAndGetOneRowTGWA) X(TagGetOneTGWA)           \
+  X(TagApplyFilterTGWA) X(TagAtomicUpdateTGWA) X(TagTransformDeleteTopTGWA) X(TagStack)            \
+  X(TagValueCache2) X(TagSiDecoder) X(TagTopicMetaFetchTGWA) X(TagBucketRowFetcher2)               \
+  X(TagMergeScanner) X(TagPartitionGetWA) X(TagGetContext) X(TagSpillScanner) X(TagMergeRowDesc)   \
+  X(TagIpStateCleanup) X(TagUpdateAndGet) X(TagJsonUpdateAndGet) X(TagKMetadata)                   \
+  X(TagKFindCoordinator) X(TagKJoinGroup) X(TagKSyncGroup) X(TagKHeartbeat) X(TagKLeaveGroup)      \
+  X(TagKOffsetCommit) X(TagKOffsetFetch) X(TagKListGroups) X(TagKDescribeGroups)                   \
+  X(TagKDeleteGroups) X(TagKApiVersions) X(TagKFetch) X(TagKFallback) X(TagOndrelGroup)            \
+  X(TagKListOffsets) X(TagKWLPAdminAPIs) X(TagKProduce) X(TagDDMFilter) X(TagMSI) X(TagOLTStats)   \
+  X(TagMax)
+  // clang-format on
 #define VEXA_ARENA_TAG_ID(tag) tag,
   enum Id : int { VEXA_ARENA_TAGS(VEXA_ARENA_TAG_ID) };
 #undef VEXA_ARENA_TAG_ID

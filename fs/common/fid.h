@@ -17,7 +17,7 @@ struct Fid {
   constexpr Fid() = default;
   constexpr Fid(uint32_t c, uint32_t i, uint32_t u) : cid(c), cinum(i), uniq(u) {}
   template <typename Msg>
-  requires requires(const Msg& m) { m.cid() + m.cinum() + m.uniq(); }
+    requires requires(const Msg& m) { m.cid() + m.cinum() + m.uniq(); }
   Fid(const Msg& m) : cid(m.cid()), cinum(m.cinum()), uniq(m.uniq()) {}  // NOLINT
 
   template <typename Msg>

@@ -17,7 +17,7 @@ struct ListLink {
 };
 
 // A list is used by one thread, or guarded by its owner's lock.
-template <typename T, ListLink<T> T::*kLink>
+template <typename T, ListLink<T> T::* kLink>
 class LinkedList {
  public:
   LinkedList() = default;

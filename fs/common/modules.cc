@@ -13,12 +13,21 @@ const char* const sourceFiles[] = {
 #include "fs/common/sourcefiles.inc"
     ,
     // Of the daemon that mounts clusters: it writes into the trace of the library.
-    "fs/client/fuse/cc/fuse", "fs/client/fuse/cc/fuse_ll", "fs/client/fuse/cc/fuse_ops_ll",
-    "fs/client/fuse/cc/fusemonitor", "fs/client/fuse/cc/fuseino", "fs/client/nfs/cc/export",
-    "fs/client/nfs/cc/handle", "fs/client/fuse/cc/fuse_main", "fs/client/fuse/cc/uniqcache",
-    "fs/client/fuse/cc/direntcache", "fs/client/fuse/cc/async/fuse_ops_ll",
-    "fs/client/fuse/cc/async/common_layer", "fs/client/fuse/cc/async/common_layer_rw",
-    "fs/client/fuse/cc/async/common_layer_rename", "fs/client/fuse/cc/async/fuse_special_ll",
+    "fs/client/fuse/cc/fuse",
+    "fs/client/fuse/cc/fuse_ll",
+    "fs/client/fuse/cc/fuse_ops_ll",
+    "fs/client/fuse/cc/fusemonitor",
+    "fs/client/fuse/cc/fuseino",
+    "fs/client/nfs/cc/export",
+    "fs/client/nfs/cc/handle",
+    "fs/client/fuse/cc/fuse_main",
+    "fs/client/fuse/cc/uniqcache",
+    "fs/client/fuse/cc/direntcache",
+    "fs/client/fuse/cc/async/fuse_ops_ll",
+    "fs/client/fuse/cc/async/common_layer",
+    "fs/client/fuse/cc/async/common_layer_rw",
+    "fs/client/fuse/cc/async/common_layer_rename",
+    "fs/client/fuse/cc/async/fuse_special_ll",
 };
 
 template <typename Row>

@@ -279,7 +279,7 @@ bool RpcBinding::TakesCalls(const RpcConnection& conn) {
   return false;
 }
 
-void RpcBinding::Hold(size_t HeldBytes::*what, ptrdiff_t bytes) {
+void RpcBinding::Hold(size_t HeldBytes::* what, ptrdiff_t bytes) {
   held_.*what += static_cast<size_t>(bytes);
   rbi().held_.*what += static_cast<size_t>(bytes);
   if (bytes < 0) ReadOn();

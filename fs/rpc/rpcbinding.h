@@ -141,8 +141,8 @@ class RpcConnection {
   bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
   bool peerHasKey_ = false;        // the peer has used the session key here
   bool openedByPeer_ = false;
-  PeerRights rights_;              // by the ticket that the peer has shown here
-  bool writeBlocked_ = false;      // the socket is full; the event loop tells when it isn't
+  PeerRights rights_;          // by the ticket that the peer has shown here
+  bool writeBlocked_ = false;  // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
   bool handshake_ = false;                     // peerCapabilities_ won't change any more
   uint32_t peerCapabilities_ = 0;
@@ -388,7 +388,7 @@ class RpcBinding {
   // be called.
   bool TakesCalls(const RpcConnection& conn);
   // Counts memory that a call or its answer takes; a negative number when it is free again.
-  void Hold(size_t HeldBytes::*what, ptrdiff_t bytes);
+  void Hold(size_t HeldBytes::* what, ptrdiff_t bytes);
   // Goes on reading from the peer if that was stopped (heldBack_).
   void ReadOn();
   // Releases a context. Data that wasn't read is skipped.
@@ -482,10 +482,10 @@ class RpcBinding {
   std::shared_ptr<TicketAndKey> ticketAndKeyToUse_;
   // The one of our last authentication, whose answer may be on its way.
   std::shared_ptr<TicketAndKey> sentTicket_;
-  PeerRights rights_;  // those that the peer has proved last: RpcConnection::rights
-  bool isServer_ = false;                        // the peer could open our ticket
+  PeerRights rights_;      // those that the peer has proved last: RpcConnection::rights
+  bool isServer_ = false;  // the peer could open our ticket
   std::atomic<bool> allowImpersonation_{false};  // the host allows it, whatever the peer's ticket
-  bool sessionKeyServer_ = false;  // we renew the session key, not the peer
+  bool sessionKeyServer_ = false;                // we renew the session key, not the peer
   std::unique_ptr<Key> sessionKey_;
   // An open connection on which the peer got the session key from us.
   RpcConnection* gaveKeyOn_ = nullptr;

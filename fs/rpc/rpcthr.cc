@@ -139,7 +139,7 @@ std::atomic<RpcThr::UpCall> upCall_{nullptr};
 
 std::atomic<ZUVERpcStats*> zuveRpcStats_{nullptr};
 
-void Count(const RpcCallContext& context, StatCounter ZUVERpcStats::Procedure::*counter,
+void Count(const RpcCallContext& context, StatCounter ZUVERpcStats::Procedure::* counter,
            uint64_t amount = 1) {
   ZUVERpcStats* const stats = zuveRpcStats_.load(std::memory_order_acquire);
   if (!stats) return;

@@ -108,9 +108,9 @@ TEST(AceTest, InfixOfWhatIsStored) {
 TEST(AceTest, DeepNesting) {
   const int kDepth = 200'000;
   std::string postFix, infix;
-  ASSERT_EQ(AceUtils::ToPostFix(std::string(kDepth, '(') + "r:a" + std::string(kDepth, ')'),
-                                &postFix),
-            0);
+  ASSERT_EQ(
+      AceUtils::ToPostFix(std::string(kDepth, '(') + "r:a" + std::string(kDepth, ')'), &postFix),
+      0);
   EXPECT_EQ(postFix, " r:a");
   postFix = "r:a";
   for (int i = 0; i < kDepth; ++i) postFix += i % 2 ? " r:b &" : "!";
@@ -168,8 +168,8 @@ std::vector<bool> TruthOf(const AceTokenList& tokens) {
       } else {
         const bool right = stack.back();
         stack.pop_back();
-        stack.back() = token.tokenType == AceToken::AND ? stack.back() && right
-                                                        : stack.back() || right;
+        stack.back() =
+            token.tokenType == AceToken::AND ? stack.back() && right : stack.back() || right;
       }
     }
     truth[set] = stack.at(0);

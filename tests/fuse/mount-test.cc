@@ -613,8 +613,7 @@ class Twins {
         files_.erase(name);
         return Both("close", [&](int side) { return close(fds[side]); });
       case 1:
-        return Both(
-            "unlink", [&](int side) { return unlink(path(side).c_str()); }, true);
+        return Both("unlink", [&](int side) { return unlink(path(side).c_str()); }, true);
       case 2: {
         // A file that is replaced must not be open anywhere, so only free names are used.
         const std::string to = Name();

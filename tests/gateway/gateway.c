@@ -269,8 +269,7 @@ static int Write(struct Worker* worker, int number, struct Id* id, char* buffer)
   return err ? err : closed;
 }
 
-#define TEXT(text) \
-  { (void*)(text), strlen(text) }
+#define TEXT(text) {(void*)(text), strlen(text)}
 
 static int PutRow(struct Worker* worker, int number, const struct Id* id) {
   char name[32], value[64], bytes[8];

@@ -67,7 +67,9 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
 
 // Each process finds no key at first. Every second one is on another machine, with other settings.
 TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
-  { const test::KeyStoreSession s("kmip"); }  // initialises the token
+  {
+    const test::KeyStoreSession s("kmip");
+  }  // initialises the token
   const std::string other = test::MakeTempDir() + "/vexahsm.conf";
   std::filesystem::copy(store_.settings, other);
   int ends[2];

@@ -130,7 +130,9 @@ TEST_F(HsmClientTest, GivesTheKeysOfTheEnabledConfiguration) {
   EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
 
   ASSERT_EQ(store_.SetUp("kmip", false), 0);
-  { EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), fileKey); }
+  {
+    EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), fileKey);
+  }
   ASSERT_EQ(store_.SetUp("kmip"), 0);
   VexaHSMClient client;
   hsm_key_src source;
@@ -172,7 +174,9 @@ TEST_F(HsmClientTest, ReturnsToThePrimaryBackEndLater) {
   }
   setenv("VEXAHSM_CONF", store_.settings.c_str(), 1);
   EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = true"), std::string::npos);
-  { VexaHSMClient client; }
+  {
+    VexaHSMClient client;
+  }
   EXPECT_NE(test::ReadFile(store_.settings).find("usealtbackend = false"), std::string::npos);
 }
 

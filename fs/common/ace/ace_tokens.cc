@@ -44,8 +44,7 @@ static bool ReadTerm(std::string_view* text, AceToken* token) {
   token->tokenType = static_cast<AceToken::TokenType>((*text)[0]);
   text->remove_prefix(2);
   const std::string_view value = TakeValue(text);
-  const bool isNumber =
-      ReadNumber(value, 23, std::numeric_limits<uint32_t>::max(), &token->id);
+  const bool isNumber = ReadNumber(value, 23, std::numeric_limits<uint32_t>::max(), &token->id);
   switch (token->tokenType) {
     case AceToken::USER:
     case AceToken::GROUP:

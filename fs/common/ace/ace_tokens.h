@@ -17,9 +17,9 @@ struct AceToken {
     USER = 'u',
     GROUP = 'g',
     ROLE = 'r',
-    MTIME = 'm',  // seconds since the last change of the object
-    ATIME = 'a',  // seconds since it was last read
-    SIZE = 's',   // bytes
+    MTIME = 'm',   // seconds since the last change of the object
+    ATIME = 'a',   // seconds since it was last read
+    SIZE = 's',    // bytes
     PUBLIC = 'p',  // everybody; never with others
     AND = '&',
     OR = '|',

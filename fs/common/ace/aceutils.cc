@@ -46,8 +46,8 @@ int ConvertTerm(const std::string& term, const AceUtils::FindId& findId, std::st
   if (kind == 'p') return Malformed("Expected 'p' to be by itself. exp: %s\n", exp);
   if (exp[1] != ':') return Malformed("Expected ':' to follow 'urgmas' exp: %s\n", exp);
   if (!*value) {
-    return Malformed(
-        "Expected username/groupname/rolename/mtime/atime to follow ':' exp: %s\n", exp);
+    return Malformed("Expected username/groupname/rolename/mtime/atime to follow ':' exp: %s\n",
+                     exp);
   }
 
   long factor = 1;
@@ -83,10 +83,17 @@ int ConvertTerm(const std::string& term, const AceUtils::FindId& findId, std::st
       break;
     case 's':
       switch (unit) {
-        case 'b': break;
-        case 'k': factor = 1L << 10; break;
-        case 'm': factor = 1L << 20; break;
-        case 'g': factor = 1L << 30; break;
+        case 'b':
+          break;
+        case 'k':
+          factor = 1L << 10;
+          break;
+        case 'm':
+          factor = 1L << 20;
+          break;
+        case 'g':
+          factor = 1L << 30;
+          break;
         default:
           return Malformed("Expected 'g' or 'm' or 'k' or 'b' at the end of size exp: %s \n", exp);
       }
@@ -155,7 +162,7 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix, const Find
     return 0;
   }
 
-  std::string waiting;        // operators and open parentheses, innermost last
+  std::string waiting;         // operators and open parentheses, innermost last
   std::string joinedBy(1, 0);  // & or |, once seen, for each open parenthesis and the top level
   bool afterOperand = false;
   const auto popTo = [&](std::string_view operators) {
@@ -238,10 +245,15 @@ int AceUtils::ToInfix(std::string_view ace, std::string* infixExpr) {
   std::vector<size_t> begin(tokens->size());
   for (size_t i = 0; i < tokens->size(); ++i) {
     switch ((*tokens)[i].tokenType) {
-      case AceToken::NOT: begin[i] = begin[i - 1]; break;
+      case AceToken::NOT:
+        begin[i] = begin[i - 1];
+        break;
       case AceToken::AND:
-      case AceToken::OR: begin[i] = begin[begin[i - 1] - 1]; break;
-      default: begin[i] = i;
+      case AceToken::OR:
+        begin[i] = begin[begin[i - 1] - 1];
+        break;
+      default:
+        begin[i] = i;
     }
   }
 

@@ -43,8 +43,7 @@ bool ParseNumber(const DocValue& v, Parse parse, T* out) {
   return *end == '\0';
 }
 bool ParseInteger(const DocValue& v, int64_t* out) {
-  return ParseNumber(
-      v, [](const char* s, char** end) { return strtol(s, end, 10); }, out);
+  return ParseNumber(v, [](const char* s, char** end) { return strtol(s, end, 10); }, out);
 }
 
 // A number that doesn't fit becomes the lowest one, as processors convert it. Stored keys rely on

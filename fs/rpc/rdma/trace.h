@@ -21,7 +21,7 @@ inline unsigned long long Hex(const void* p) { return reinterpret_cast<uintptr_t
 }  // namespace vexa::fs
 
 // An IPv4 address in host order, for "%u.%u.%u.%u".
-#define VEXA_OCTETS(ip) (ip) >> 24, (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255
+#define VEXA_OCTETS(ip) (ip) >> 24, (ip) >> 16 & 255, (ip) >> 8 & 255, (ip) & 255
 
 #define RDMATRACE(level, ...)                                                             \
   do {                                                                                    \

@@ -38,7 +38,7 @@ struct Gate {
     open = true;
     changed.NotifyAll();
   }
-  void Await(int Gate::*count, int value) {
+  void Await(int Gate::* count, int value) {
     MutexLock lock(mtx);
     while (this->*count < value) changed.Wait(mtx);
   }
@@ -194,7 +194,7 @@ TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
   }
   Gate busy, open;
   open.Open();
-  const auto await = [](Gate* gate, int Gate::*count, int value) {
+  const auto await = [](Gate* gate, int Gate::* count, int value) {
     const test::FastTime fast;
     EXPECT_TRUE(test::Eventually([&] {
       MutexLock lock(gate->mtx);

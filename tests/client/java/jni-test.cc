@@ -222,7 +222,9 @@ TEST_F(JniTest, FrameOfACall) {
     call.Fail(-EIO);
   }
   EXPECT_EQ(Int(value, "error"), EIO);
-  { const NativeCall call(env_, "test", nullptr, value); }
+  {
+    const NativeCall call(env_, "test", nullptr, value);
+  }
   EXPECT_EQ(Int(value, "error"), EIO);
   GTrace::SetModuleLevel(static_cast<int>(TraceModule::JniCommon), kTraceLevelDefault);
   TraceLongLine(TraceLevel::ERROR, "for operators: %s", path.c_str());

@@ -24,8 +24,7 @@ typedef struct {
   hb_result_t results[100];
   size_t numResults;
 } Answer;
-#define NO_ANSWER \
-  { PTHREAD_MUTEX_INITIALIZER, PTHREAD_COND_INITIALIZER, 0, 0, {NULL}, 0 }
+#define NO_ANSWER {PTHREAD_MUTEX_INITIALIZER, PTHREAD_COND_INITIALIZER, 0, 0, {NULL}, 0}
 
 static void Tell(Answer* answer, int err, hb_result_t* results, size_t numResults) {
   pthread_mutex_lock(&answer->mutex);

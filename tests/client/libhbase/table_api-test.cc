@@ -543,9 +543,8 @@ TEST_F(TableApiTest, PutsDontOutrunTheirCallbacks) {
   Create();
   Put(client, new Change{"k", "1", &ended, &failed});
   Flush(client);  // the buffers will take the row at once
-  Put(client, new Change{"k", "1", &ended, &failed, nullptr, [&] {
-                           Put(client, there, new Change{"b", "1", &ended, &failed});
-                         }});
+  Put(client, new Change{"k", "1", &ended, &failed, nullptr,
+                         [&] { Put(client, there, new Change{"b", "1", &ended, &failed}); }});
   EXPECT_EQ(hb_admin_table_delete(admin_, nullptr, table_.c_str()), 0);
   table_ = there;
   fs::VexaThreadPool::EnqueueHighPriHandles(answered);
@@ -1323,9 +1322,7 @@ TEST_F(TableApiTest, FollowsATableThatAnotherClientReplaced) {
     Flush(client);
   };
   const std::function<void()> uses[] = {
-      [&] {
-        EXPECT_EQ(Scan(client), (Model{{"k", "new"}}));
-      },
+      [&] { EXPECT_EQ(Scan(client), (Model{{"k", "new"}})); },
       [&] {
         const hb_result_t row = Read(client, "k");
         EXPECT_EQ(Value(row), "new");

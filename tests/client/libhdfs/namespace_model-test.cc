@@ -30,7 +30,9 @@
 namespace vexa::fs {
 namespace {
 
-constexpr struct { uint32_t uid, gid; } kUsers[] = {{0, 0}, {1001, 100}, {1002, 100}, {1003, 200}};
+constexpr struct {
+  uint32_t uid, gid;
+} kUsers[] = {{0, 0}, {1001, 100}, {1002, 100}, {1003, 200}};
 
 struct Answer {
   int err = 0;

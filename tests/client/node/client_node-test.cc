@@ -366,8 +366,7 @@ TEST(MemGuard, AlarmAndEnd) {
   EXPECT_TRUE(stats.brennmemoryusagehigh());
   EXPECT_EQ(stats.brennmemoryhighthresholdmb(), heapMb * 110 / 100);
   // Any exit will do: leak checkers may find fault with a forked process.
-  EXPECT_EXIT(
-      guard(100)->Check(), [](int status) { return WIFEXITED(status); }, "");
+  EXPECT_EXIT(guard(100)->Check(), [](int status) { return WIFEXITED(status); }, "");
 
   setenv("NFS4_HEAPSIZE", "none", 1);
   EXPECT_EQ(MemGuard().Init(), EINVAL);
@@ -378,7 +377,9 @@ TEST(MemGuard, AlarmAndEnd) {
 
 TEST_F(ClientNodeTest, ToolsChangeTheThresholdOfSlowCalls) {
   auto& shared = GT.load()->debugShm()->slowOpsTraceThreshold;
-  const struct { int written, threshold; } cases[] = {{-1, 0}, {500, 500}, {-1, 500}, {0, 0}};
+  const struct {
+    int written, threshold;
+  } cases[] = {{-1, 0}, {500, 500}, {-1, 500}, {0, 0}};
   for (const auto& c : cases) {
     shared = c.written;
     ClientThreads monitor(client);

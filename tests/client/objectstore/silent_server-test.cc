@@ -265,8 +265,7 @@ TEST_F(SilentServerTest, RemovedFiles) {
   Completion closed, none;
   for (const uint64_t fh : handles) files.fileClose(fh, &Completion::Run, &closed);
   EXPECT_EQ(closed.Wait(kFiles), 0);
-  Start(
-      1, [](int, Completion*) {}, &none);
+  Start(1, [](int, Completion*) {}, &none);
   std::atomic<bool> areGone = false;
   std::thread disconnect([&] {
     client().itab().WaitForUnlinks();

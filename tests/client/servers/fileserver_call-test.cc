@@ -450,8 +450,7 @@ TEST_F(FileServerCallTest, ManyContainersWithoutServersNeedFewThreads) {
   std::atomic<int> ended{0};
   for (uint32_t i = 0; i < kContainers; ++i) {
     ops.emplace_back(Fid{50'000 + i, 16, 2}, i % 2)
-        .Start(
-            *client_, [](void* arg, int) { ++*static_cast<std::atomic<int>*>(arg); }, &ended);
+        .Start(*client_, [](void* arg, int) { ++*static_cast<std::atomic<int>*>(arg); }, &ended);
   }
   EXPECT_TRUE(cluster_->AwaitRequests(kContainers, ZuveProgramId, zuve::ContainerLookupProc));
   EXPECT_LT(WorkerPool::Threads(), kContainers / 3);

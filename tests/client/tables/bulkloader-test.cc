@@ -206,11 +206,7 @@ TEST_F(BulkLoaderTest, TheFirstErrorEndsTheLoad) {
     int err;
   } cases[] = {
       {"a key that comes again", [&] { return Append(1); }, EINVAL},
-      {"an unknown family",
-       [&] {
-         return Append(Key(2), {{99, "v"}});
-       },
-       EINVAL},
+      {"an unknown family", [&] { return Append(Key(2), {{99, "v"}}); }, EINVAL},
       {"a spill that is refused", [&] { return cluster_->Order("rows 5 1 0"), 0; }, EIO},
       {"a status that is missing", [&] { return answer({.body = none.SerializeAsString()}), 0; },
        EPROTO},

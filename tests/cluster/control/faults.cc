@@ -26,7 +26,7 @@ bool Flag(std::string_view text, bool* value) {
 using Setter = std::function<bool(Fault*, const std::string&)>;
 
 template <typename T>
-Setter Sets(T Fault::*field) {
+Setter Sets(T Fault::* field) {
   return [field](Fault* fault, const std::string& text) {
     if constexpr (std::is_same_v<T, bool>) {
       return Flag(text, &(fault->*field));

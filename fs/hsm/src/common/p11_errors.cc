@@ -5,8 +5,7 @@
 
 namespace vexa::fs::hsm {
 
-#define NAMED(value) \
-  { value, #value }
+#define NAMED(value) {value, #value}
 static constexpr struct {
   unsigned long rv;
   const char* name;

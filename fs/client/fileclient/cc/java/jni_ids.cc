@@ -81,8 +81,7 @@ const Ids* GetOrBuild(JNIEnv* env, const char* record, const char* java, FindCla
 template <typename Ids, typename Fill>
 const Ids* BySample(JNIEnv* env, const char* record, const char* java, jobject sample, Fill fill) {
   if (!sample) return nullptr;
-  return GetOrBuild<Ids>(
-      env, record, java, [=] { return env->GetObjectClass(sample); }, fill);
+  return GetOrBuild<Ids>(env, record, java, [=] { return env->GetObjectClass(sample); }, fill);
 }
 
 // For types of which programs have several classes: a record for each. They are never removed.
@@ -432,7 +431,7 @@ static std::atomic<const JavaClasses*> javaClasses{nullptr};
 const JavaClasses* JavaClasses::Get() { return javaClasses.load(std::memory_order_acquire); }
 
 static constexpr struct {
-  jclass JavaClasses::*ref;
+  jclass JavaClasses::* ref;
   const char* package;
   const char* name;
   bool optional = false;
@@ -448,7 +447,7 @@ static constexpr struct {
 };
 
 static constexpr struct {
-  jmethodID JavaClasses::*id;
+  jmethodID JavaClasses::* id;
   const char* name;
   const char* signature;
 } kByteBufferMethods[] = {

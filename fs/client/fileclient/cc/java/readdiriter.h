@@ -18,8 +18,8 @@ class ReaddirIter;
 
 // The file that a walk has reached. Valid only during the callback.
 struct DirEntryCtx {
-  VexClient& vexClnt;       // of the tree's cluster
-  Fid parentFid;            // of its directory; empty where the walk begins
+  VexClient& vexClnt;  // of the tree's cluster
+  Fid parentFid;       // of its directory; empty where the walk begins
   Fid fid;
   const std::string& name;  // the whole path, as the caller of the walk sees it
   const VexClntFileAttr& fattr;

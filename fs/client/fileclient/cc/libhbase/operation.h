@@ -65,9 +65,9 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // Queues the request for the pool, after those for the same container. False: too many wait.
   bool EnqueueForRow(const VexaDBClientHandle& client, const fs::StringRef& key,
                      bool failIfQueueFull);
-  // For doWork, which has to call it first after EnqueueForRow. True: the request has to wait again.
-  // It had waited for the table's container, to look up the row's tablet, and now waits for the
-  // tablet's; or it goes behind others that do so.
+  // For doWork, which has to call it first after EnqueueForRow. True: the request has to wait
+  // again. It had waited for the table's container, to look up the row's tablet, and now waits for
+  // the tablet's; or it goes behind others that do so.
   bool GoesToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
   // Whether the request has waited for as long as one of a soft mount may take. Then it is only
   // sent if its server answers.

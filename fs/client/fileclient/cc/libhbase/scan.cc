@@ -207,7 +207,7 @@ VexaDBScanHandle* Unstarted(hb_scanner_t scanner) {
 }
 
 // Sets one of the scan's texts.
-int SetText(hb_scanner_t scanner, StringRef VexaCScan::*text, const void* data, size_t size,
+int SetText(hb_scanner_t scanner, StringRef VexaCScan::* text, const void* data, size_t size,
             const char* missing) {
   if (const int err = Refuse({{!data || !size, missing}})) return err;
   VexaDBScanHandle* const handle = Unstarted(scanner);

@@ -28,7 +28,7 @@ int Set(hb_repl_desc_t rp, Change change) {
 }
 
 int SetText(hb_repl_desc_t rp, const char* text, const char* missing,
-            std::optional<std::string> VexaDBReplParam::*member) {
+            std::optional<std::string> VexaDBReplParam::* member) {
   if (const int err = Refuse({{!rp, "hb_repl_t pointer is NULL"}, {!text, missing}})) return err;
   Handle(rp)->param.*member = text;
   return 0;
@@ -91,7 +91,7 @@ int GiveText(const std::string* text, char** out, size_t* length) {
 
 // Reads a flag from a program's descriptor or a listed replica. Upstreams only have the one for
 // pauses.
-int GetFlag(hb_repl_desc_t desc, std::optional<bool> VexaDBReplParam::*set,
+int GetFlag(hb_repl_desc_t desc, std::optional<bool> VexaDBReplParam::* set,
             bool (TableReplicaDesc::*listed)() const, const char* missing, bool* out) {
   if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
   const VexaDBReplHandle& handle = *Handle(desc);

@@ -88,7 +88,7 @@ int OnFile(Place* place, const std::function<int(PathTry& at, const WalkResult& 
 
 constexpr struct {
   FSAccessType type;
-  char* hdfsFileAces::*text;
+  char* hdfsFileAces::* text;
 } kFields[] = {
     {AceRead, &hdfsFileAces::readAce},
     {AceWrite, &hdfsFileAces::writeAce},

@@ -177,7 +177,7 @@ tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path) {
   return kDefaultBlockSize;
 }
 
-static tOffset ClusterBytes(hdfsFS fs, uint64_t DiskStatus::*which,
+static tOffset ClusterBytes(hdfsFS fs, uint64_t DiskStatus::* which,
                             const char* caller = __builtin_FUNCTION()) {
   const CallTrace call(TraceModule::LibHdfsApi, nullptr, caller);
   VexClient* const client = GetVexClntFromFS(fs);

@@ -84,7 +84,7 @@ class PathWalk {
     bool resolveLast = true;            // follow a symbolic link in the last component
     bool needAttrs = false;             // get attributes even if the caches know the path
     bool abortAtS3Bucket = false;
-    bool staysInVolume = false;         // see LookupOptions
+    bool staysInVolume = false;  // see LookupOptions
   };
 
   PathWalk(std::string_view path, const Options& options);

@@ -318,7 +318,7 @@ class CidCache {
   uint32_t salt_ = 0;
 
   QuickRoutes quick_;
-  ServerTable servers_;  // changed under cidMtx_
+  ServerTable servers_;                    // changed under cidMtx_
   std::array<Silence, 4096> getSilences_;  // by container; a few may share one
 
   Mutex cidMtx_;  // innermost

@@ -8,12 +8,11 @@ namespace {
 
 // Counters of requests on their way, and of answered ones.
 struct Counters {
-  StatCounter ClientStats::*inProgress = nullptr;
-  StatCounter ClientStats::*completed = nullptr;
+  StatCounter ClientStats::* inProgress = nullptr;
+  StatCounter ClientStats::* completed = nullptr;
 };
 
-#define COUNTERS(name) \
-  { &ClientStats::name##inprogress, &ClientStats::name##completed }
+#define COUNTERS(name) {&ClientStats::name##inprogress, &ClientStats::name##completed}
 
 constexpr uint16_t kStreamFetchProgramId = 37;
 

@@ -72,7 +72,7 @@ class GetTierWA : public AsyncOp<GetTierWA> {
     kRenew,
   } what = kGet;
   const RpcBinding* failed = nullptr;
-  bool soft = false;                   // give up after a few tries, whatever the mount mode
+  bool soft = false;  // give up after a few tries, whatever the mount mode
 
   VolumeTier tier;
 

@@ -153,10 +153,11 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     if (part.IsLocal()) return;
     const auto token = fetch_.tokens.begin() + static_cast<ptrdiff_t>(frag.firstToken);
     const auto end = token + static_cast<ptrdiff_t>(frag.numTokens);
-    const bool fits = !vcd && part.way < ReadState::GW &&
-                      std::all_of(token, end, [this](const StripeletTokenParam& t) {
-                        return FitsInPlace(t, read->buffers);
-                      });
+    const bool fits =
+        !vcd && part.way < ReadState::GW &&
+        std::all_of(
+            token, end,
+            [this](const StripeletTokenParam& t) { return FitsInPlace(t, read->buffers); });
     std::for_each(token, end, [fits](StripeletTokenParam& t) { t.isInPlace = fits; });
     if (fits) {
       part.pages = read->buffers.iov + (PageOf(token->start()) - PageOf(read->buffers.startOff));

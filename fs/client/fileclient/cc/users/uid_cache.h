@@ -29,8 +29,7 @@ class UidCache {
 
   // Call it before other threads use the cache. Users are looked up on this machine if there is no
   // resolver, and while `asksZuve` returns false. When its answer changes, call resetCache.
-  void init(
-      ZuveResolver resolver, std::function<bool()> asksZuve = [] { return true; }) {
+  void init(ZuveResolver resolver, std::function<bool()> asksZuve = [] { return true; }) {
     askZuve_ = std::move(resolver);
     asksZuve_ = std::move(asksZuve);
   }

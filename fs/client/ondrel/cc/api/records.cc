@@ -150,7 +150,7 @@ const Assignment* FindEntry(streams_assign_list_t list, int index) {
   return entries[static_cast<size_t>(index)].get();
 }
 
-int HandOutText(streams_assign_list_t list, int index, const std::string AssignInfo::*text,
+int HandOutText(streams_assign_list_t list, int index, const std::string AssignInfo::* text,
                 const char** data, uint32_t* size) {
   const Assignment* const entry = FindEntry(list, index);
   if (!entry) return EINVAL;

@@ -40,8 +40,8 @@
  *
  * After fork(), only the parent may go on: in the child, calls for producers and consumers return
  * ESTALE, and nothing calls back. A child that wants to use streams is forked before the library is
- * used, or runs a program of its own. Daemons close inherited descriptors before the first call, not
- * after it. Plugins don't call the library while they are being loaded: that can hang for ever.
+ * used, or runs a program of its own. Daemons close inherited descriptors before the first call,
+ * not after it. Plugins don't call the library while they are being loaded: that can hang for ever.
  *
  * Callbacks run on threads of the library or, when a call is refused, before it returns. Those of
  * different requests may run at the same time, on several threads. Rebalance callbacks also run
@@ -205,7 +205,8 @@ int32_t streams_consumer_destroy(streams_consumer_t consumer);
  *
  * Callbacks may be null. They run for one topic at a time. `revoke_cb` gets the partitions that are
  * about to be taken away. `assign_cb` gets those that were added or, without a "group.id", all that
- * the consumer has of the topic now. In a group each change calls both, so one of them may get none.
+ * the consumer has of the topic now. In a group each change calls both, so one of them may get
+ * none.
  *
  * When a member of a group is killed, its partitions rest for some 30 s, until the servers take it
  * for dead. Then others read them from the last commit on. */
@@ -251,9 +252,9 @@ int32_t streams_consumer_resume(streams_consumer_t consumer, const streams_topic
  * With "enable.auto.commit", a message counts as read once a poll has returned it. A program that
  * may still fail to process it should turn this off and commit by itself.
  *
- * After an error, a partition stays where it is until a seek. The exceptions are E2BIG, for a change
- * of a table that would make too long a text: polls go on after it; and EACCES, which lasts until
- * the right to read is given. */
+ * After an error, a partition stays where it is until a seek. The exceptions are E2BIG, for a
+ * change of a table that would make too long a text: polls go on after it; and EACCES, which lasts
+ * until the right to read is given. */
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size);
 /* Ends the poll in which another thread is waiting, or else the next one. Not from signal

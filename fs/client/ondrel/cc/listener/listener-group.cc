@@ -137,7 +137,7 @@ void ListenerImpl::SettleSoon(GroupStream* stream) {
 
 void ListenerImpl::Settle(const GroupStreamRef& stream) {
   constexpr int64_t kPauseMs = 1000;
-  constexpr int (ListenerImpl::*kSteps[])(GroupStream*) = {
+  constexpr int (ListenerImpl::* kSteps[])(GroupStream*) = {
       &ListenerImpl::TellWhatWasLeft, &ListenerImpl::AskForTopics, &ListenerImpl::FindTarget,
       &ListenerImpl::FindEnds,        &ListenerImpl::ChangeOver,   &ListenerImpl::Acknowledge};
   int err = 0;
