@@ -16,6 +16,10 @@ inline int64_t SkippedMs() {
   return fs::clk::MonoMs() - std::chrono::duration_cast<std::chrono::milliseconds>(real).count();
 }
 
+// Lives from the program's start, or else waits that began before a test moved the clocks would go
+// on in real time.
+inline fs::clk::TestTime testTime;
+
 // Makes time run fifty times as fast, which leaves each call six real seconds.
 class FastTime {
  public:
@@ -29,11 +33,10 @@ class FastTime {
   void Run() {
     while (!stop_) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      time_.Advance(50);
+      testTime.Advance(50);
     }
   }
 
-  fs::clk::TestTime time_;
   std::atomic<bool> stop_{false};
   std::thread thread_;
 };
