@@ -82,7 +82,8 @@ namespace {
 
 int clusterAsked = 0;
 
-// Knows eve (8, group 80), the group of guests (80), and of the user half only the groups.
+// Knows eve (8, group 80), the group of guests (80), and of the user half only the groups. Refusals
+// name root.
 int AskZuve(const ZuveRequest& request) {
   ++clusterAsked;
   EXPECT_TRUE(MachineUsersOnly::Holds());  // the request may look up names itself
@@ -98,6 +99,10 @@ int AskZuve(const ZuveRequest& request) {
     } else if (asked.username() == "half") {
       reply.mutable_creds()->add_gids(81);
       status = 0;
+    } else {
+      reply.mutable_creds()->set_uid(0);
+      reply.mutable_creds()->set_username("root");
+      reply.mutable_creds()->add_gids(0);
     }
     reply.set_status(status);
   } else {
@@ -108,6 +113,9 @@ int AskZuve(const ZuveRequest& request) {
       reply.set_groupname("guests");
       reply.set_gid(80);
       status = 0;
+    } else {
+      reply.set_groupname("root");
+      reply.set_gid(0);
     }
     reply.set_status(status);
   }

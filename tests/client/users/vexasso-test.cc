@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -75,11 +76,12 @@ class SignOnTest : public testing::Test {
   static void SetFault(int cluster, const std::string& fault) {
     clusters_[cluster]->Order("login-fault " + fault);
   }
-  int SignOn(const char* trustStore = "/conf/ssl_truststore.pem") {
+  int SignOn(const char* trustStore = "/conf/ssl_truststore.pem", const char* cluster = nullptr) {
     return getTicketFromToken(nullptr, token_.c_str(), ticket_.c_str(), false,
                               (home_ + "/conf/global-vexa-clusters.conf").c_str(),
-                              (home_ + trustStore).c_str(), nullptr, nullptr);
+                              (home_ + trustStore).c_str(), nullptr, cluster);
   }
+  int SignOnTo(const char* cluster) { return SignOn("/conf/ssl_truststore.pem", cluster); }
   // The ticket of a cluster by the ticket file.
   std::string TicketOf(const std::string& name) {
     std::istringstream lines(test::ReadFile(ticket_));
@@ -301,6 +303,7 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
   // It waits for the silent one, but not for ever.
   EXPECT_TRUE(test::Eventually([] { return IsConnectedTo("0200007F"); }));
   EXPECT_FALSE(connected);
+  EXPECT_NE(TicketOf("one"), "");  // other programs can use it
   time.Advance(30'000);
   connects.join();
   ASSERT_TRUE(clients[0]) << err;
@@ -321,6 +324,38 @@ TEST_F(SignOnTest, ClientsOfTwoClusters) {
   EXPECT_EQ(TicketOf("two"), two);
   for (const char* name : kNames) EXPECT_EQ(WriteAndRead(name, ""), name);
   for (VexClient* client : clients) ReleaseClient(client, WhenUnused::kPurge);
+}
+
+// Tickets are renewed a minute before they end, and a silent cluster can take longer.
+TEST_F(SignOnTest, ASilentClusterHoldsUpNoTicket) {
+  ASSERT_EQ(SignOn(), 0);
+  const std::string one = TicketOf("one"), two = TicketOf("two");
+  clk::TestTime time;
+  SetFault(0, "silent");
+  std::vector<std::thread> threads;
+  threads.emplace_back([&] { EXPECT_EQ(SignOnTo("one"), 0); });
+  EXPECT_TRUE(test::Eventually([] { return IsConnectedTo("0100007F:1D13"); }));
+  threads.emplace_back([&] { EXPECT_EQ(SignOnTo("two"), 0); });
+  EXPECT_TRUE(test::Eventually([&] {
+    time.Advance(5);
+    return TicketOf("two") != two;
+  }));
+
+  // Who comes now gets what the others get.
+  const std::string renewed = TicketOf("two");
+  std::atomic<pid_t> last = 0;
+  threads.emplace_back([&] {
+    last = gettid();
+    EXPECT_EQ(SignOn(), 0);
+  });
+  EXPECT_TRUE(test::Eventually([&] {
+    const std::string state = test::ReadFile("/proc/self/task/" + std::to_string(last) + "/stat");
+    return state.find(") S") != std::string::npos;
+  }));
+  time.Advance(30'000);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(TicketOf("two"), renewed);
+  EXPECT_EQ(TicketOf("one"), one);
 }
 
 }  // namespace

@@ -21,11 +21,13 @@ static int Status(const MessageLite& reply) {
 
 template <typename Request, typename Reply>
 static int Ask(uint16_t procId, const Request& request, Reply* reply) {
-  return askZuve.load()({.procId = procId,
-                         .request = &request,
-                         .reply = reply,
-                         .status = &Status<Reply>,
-                         .rules = {}});
+  const int err = askZuve.load()({.procId = procId,
+                                  .request = &request,
+                                  .reply = reply,
+                                  .status = &Status<Reply>,
+                                  .rules = {}});
+  if (err) return err;
+  return reply->status() == 0 ? 0 : ENOENT;  // a refusal may have ids in it, such as 0
 }
 
 static int FindUser(const char* name, uint32_t uid, UnixUser* user) {

@@ -97,8 +97,8 @@ int ClientTicket::GetTicketUsingToken(bool* wasRefused) {
   const std::string trustStore =
       FirstReadable("/conf/global-ssl-truststore", "/conf/ssl_truststore.pem");
   if (getTicketFromToken(nullptr, tokenPath_.c_str(), path.c_str(), false, clusters.c_str(),
-                         trustStore.c_str(), getenv("VEXA_JWT_REFRESH_TOKEN_LOCATION"), nullptr,
-                         wasRefused) == 0) {
+                         trustStore.c_str(), getenv("VEXA_JWT_REFRESH_TOKEN_LOCATION"),
+                         client_->clusterName().c_str(), wasRefused) == 0) {
     return 0;
   }
   TRACE(Client, ERROR, "Could not fetch Ticket %s from token %s for cluster %s", path.c_str(),

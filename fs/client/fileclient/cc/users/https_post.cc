@@ -11,6 +11,7 @@
 
 #include "fs/common/clock.h"
 #include "fs/common/libutils.h"
+#include "fs/common/mutex.h"
 #include "fs/common/nosigpipe.h"
 #include "fs/common/ossl_dyn.h"
 
@@ -64,8 +65,10 @@ bool Load(Curl* curl, std::string* error) {
 
 // Null, with the reason, when it can't be loaded; the next call tries again.
 const Curl* GetCurl(std::string* error) {
+  static Mutex mtx;
   static Curl curl;
   static bool loaded = false;
+  MutexLock l(mtx);
   if (!loaded) loaded = Load(&curl, error);
   return loaded ? &curl : nullptr;
 }

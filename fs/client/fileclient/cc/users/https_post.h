@@ -20,7 +20,7 @@ struct HttpsServer {
 
 // Waits at most `timeoutMs`. An answer with an error status is a failure. 0, or libcurl's error
 // code with its text; -1 without libcurl. With `verbose`, libcurl writes what it does to standard
-// error. For one thread at a time.
+// error.
 int HttpsPost(const HttpsServer& server, const std::string& path, const std::string& body,
               int64_t timeoutMs, bool verbose, std::string* reply, std::string* error);
 

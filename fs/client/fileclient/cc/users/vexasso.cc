@@ -10,6 +10,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -33,8 +35,6 @@ constexpr size_t kMaxFile = 16 << 20;
 constexpr char kDefaultToken[] = "/tmp/vexaToken";
 constexpr uint16_t kLoginPort = 7443;
 constexpr int64_t kTimeoutMs = 30000;  // for each address
-
-Mutex exchangeMtx;
 
 std::string GetLogTime() {
   const int64_t now = clk::WallMs();
@@ -89,23 +89,17 @@ std::string ReadDefaultToken() {
   return token;
 }
 
-int ReplaceFile(const char* path, const std::string& content) {
+int ReplaceFile(const char* path, const std::string& content,
+                int (*rename)(const char*, const char*) = &::rename) {
   NewFile file(path);
   const int err = file.Write(content);
-  return err ? err : file.Replace();
+  return err ? err : file.Replace(rename);
 }
 
-// When the file was last changed; false after a message. For a missing file, the time is 0.
-bool GetChangeTime(const char* path, int64_t* ns) {
-  struct stat status;
-  *ns = 0;
-  if (stat(path, &status) == 0) {
-    *ns = status.st_mtim.tv_sec * 1000000000 + status.st_mtim.tv_nsec;
-  } else if (errno != ENOENT) {
-    fprintf(stderr, "unable to stat %s errno %d\n", path, errno);
-    return false;
-  }
-  return true;
+// Fails with EEXIST if another process has made the file meanwhile.
+int RenameToNew(const char* from, const char* to) {
+  if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
+  return errno == EEXIST ? -1 : rename(from, to);  // some file systems can't tell
 }
 
 // Whether a line of a ticket file ends in a ticket.
@@ -116,36 +110,78 @@ bool HoldsTicket(std::string_view line) {
   return ParseTicketEntry(NextWord(&line), &type, &ticket) == 0;
 }
 
+// The cluster's line in a ticket file; empty without one.
+std::string_view FindLine(std::string_view tickets, std::string_view cluster) {
+  while (!tickets.empty()) {
+    const std::string_view line = NextLine(&tickets);
+    std::string_view rest = line;
+    if (NextWord(&rest) == cluster) return line;
+  }
+  return {};
+}
+
+// ---- Threads that need tickets at the same time ------------------------------------------------
+
+struct Answer {
+  bool hasTicket = false, wasRefused = false;
+  void Add(const Answer& other) {
+    hasTicket |= other.hasTicket;
+    wasRefused |= other.wasRefused;
+  }
+};
+
+struct Question {
+  Mutex mtx;
+  int64_t endNs VEXA_GUARDED_BY(mtx) = 0;
+  Answer answer VEXA_GUARDED_BY(mtx);
+};
+
+// Returns what `ask` returns. If another thread has asked the same since `sinceNs`, or is just
+// doing so, this is its answer.
+template <typename Ask>
+Answer AskOnce(const std::string& what, int64_t sinceNs, Ask ask) {
+  static Mutex mtx;
+  static auto* const questions = new std::map<std::string, Question>;
+  mtx.Lock();
+  Question& question = (*questions)[what];
+  mtx.Unlock();
+  MutexLock l(question.mtx);
+  if (question.endNs <= sinceNs) {
+    question.answer = ask();
+    question.endNs = clk::MonoNs();
+  }
+  return question.answer;
+}
+
 // ---- The exchange ------------------------------------------------------------------------------
 
 struct SignOn {
   const char* userName;
   const char* accessTokenPath;
   const char* refreshTokenPath;
+  const char* ticketPath;
   const char* trustStorePath;
   bool verbose;
   bool isDefaultToken;
-  // The tickets so far: the clusters' names, and the lines for the ticket file. Those that don't
-  // open are apart: they come last, because programs that read the file stop there.
-  std::set<std::string> clusters = {};
-  std::string tickets = {}, closedTickets = {};
-  bool wasRefused = false;
+  std::string formerTickets = {};             // the file when the exchange began
+  std::optional<bool> isFirst = {};           // no other process had written tickets since then
+  std::set<std::string> closedClusters = {};  // whose new tickets don't open
 
-  bool SendRequestInternal(const std::string& cluster, const ZUVEHost& host, const IpAddr& address);
-  void AskCluster(const ClusterConfEntry& cluster);
-  int WriteTickets(const char* path) const;
+  bool SendRequestInternal(const std::string& cluster, const ZUVEHost& host, const IpAddr& address,
+                           Answer* answer);
+  Answer AskCluster(const ClusterConfEntry& cluster);
+  int WriteTicket(const std::string& cluster, const std::string& ticket);
 };
 
 // Replaces the old token by the new one.
 int UpdateTokens(const char* path, const GetJwtTicketResponse& response) {
   if (response.accesstoken().empty()) return -1;
-  const FileLock lock(path);
   return ReplaceFile(path, response.accesstoken() + "\n") ? -1 : 0;
 }
 
 // Returns whether the server sent a ticket.
 bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& host,
-                                 const IpAddr& address) {
+                                 const IpAddr& address, Answer* answer) {
   GetJwtTicketRequest request;
   request.set_authtoken(isDefaultToken ? ReadDefaultToken() : ReadToken(accessTokenPath));
   if (refreshTokenPath) request.set_refreshtoken(ReadToken(refreshTokenPath));
@@ -155,7 +191,7 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
   if (const int err = HttpsPost({address, kLoginPort, host.host, trustStorePath}, "/login/token",
                                 hsm::base64_encode(request.SerializeAsString()), kTimeoutMs,
                                 verbose, &reply, &error)) {
-    if (err == CURLE_HTTP_RETURNED_ERROR) wasRefused = true;
+    if (err == CURLE_HTTP_RETURNED_ERROR) answer->wasRefused = true;
     fprintf(stderr, "HTTP(s) Request failed with ZUVE %s: %s\n", address.toString().c_str(),
             error.c_str());
     return false;
@@ -166,55 +202,74 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
     return false;
   }
   if (response.status() != 0) {
-    wasRefused = true;
+    answer->wasRefused = true;
     fprintf(stderr, "Error : %s code : %d\n", response.error().c_str(), response.status());
     return false;
   }
   // It becomes part of a line: no server may write the ticket of another cluster.
   const std::string& ticket = response.vexaticket();
   const bool good = !ticket.empty() && ticket.find_first_of(" \t\r\n") == std::string::npos;
-  if (good) {
-    const std::string line = cluster + " " + ticket;
-    clusters.insert(cluster);
-    (HoldsTicket(line) ? tickets : closedTickets) += line + "\n";
-  }
+  // First the token, which nobody would give again.
   const int tokenStatus = good ? UpdateTokens(accessTokenPath, response) : -1;
+  const int err = good ? WriteTicket(cluster, ticket) : 0;
+  answer->hasTicket = good && err == 0;
+  if (err) {
+    fprintf(stderr, "%s unable to write to %s errno %d tid %lu\n", GetLogTime().c_str(), ticketPath,
+            err, GetMyThreadId());
+  }
   fprintf(stderr, "%s updateticket status %d updateToken status %d from %s %s tid %lu\n",
-          GetLogTime().c_str(), good ? 0 : -1, tokenStatus, cluster.c_str(),
+          GetLogTime().c_str(), answer->hasTicket ? 0 : -1, tokenStatus, cluster.c_str(),
           address.toString().c_str(), GetMyThreadId());
   return good;
 }
 
-void SignOn::AskCluster(const ClusterConfEntry& cluster) {
+Answer SignOn::AskCluster(const ClusterConfEntry& cluster) {
+  // A token may be good for one request only, so processes and threads take turns. A silent cluster
+  // holds up the others for a few seconds.
+  const FileLock turn(accessTokenPath);
+  std::string tickets;
+  ReadTicketFile(ticketPath, &tickets);
+  if (!isFirst) isFirst = tickets == formerTickets;
+  Answer answer;
+  const std::string_view line = FindLine(tickets, cluster.name);
+  answer.hasTicket = !line.empty() && line != FindLine(formerTickets, cluster.name);
+  if (answer.hasTicket) return answer;  // another process has got it meanwhile
   for (const ZUVEHost& host : cluster.hosts) {
     for (const IpAddr& address : host.ips) {
-      if (SendRequestInternal(cluster.name, host, address)) return;
+      if (SendRequestInternal(cluster.name, host, address, &answer)) return answer;
     }
   }
+  return answer;
 }
 
-// The old tickets of all other clusters, and the new ones.
-int SignOn::WriteTickets(const char* path) const {
-  // Others may be renewing tickets, too. The ticket file may not be there yet; the token is.
-  const FileLock lock(accessTokenPath);
-  std::string content, closed, old;
-  const int err = ReadTicketFile(path, &old);
-  if (err && err != ENOENT) return err;
-  // Programs that read the file stop at a damaged line. If this process lacks the key to open
-  // tickets, it can't tell which lines are damaged.
-  const bool canOpen = !tickets.empty();
-  for (std::string_view text = old; !text.empty();) {
-    const std::string_view line = NextLine(&text);
-    std::string_view rest = line;
-    const std::string_view name = NextWord(&rest);
-    if (name.empty() || clusters.contains(std::string(name))) continue;
-    const bool opens = name[0] == '#' || HoldsTicket(line);
-    if (canOpen && !opens) continue;
-    std::string& lines = opens ? content : closed;
-    lines += line;
-    lines += '\n';
+// Keeps the tickets of all other clusters. Those that don't open come last, because programs that
+// read the file stop there.
+int SignOn::WriteTicket(const std::string& cluster, const std::string& ticket) {
+  const std::string added = cluster + " " + ticket;
+  const bool canOpen = HoldsTicket(added);
+  if (!canOpen) closedClusters.insert(cluster);
+  for (bool again = false;; again = true) {
+    const FileLock lock(ticketPath);  // others may be renewing tickets, too
+    std::string old, open, closed;
+    const int err = ReadTicketFile(ticketPath, &old);
+    if (err && err != ENOENT) return err;
+    for (std::string_view text = old; !text.empty();) {
+      const std::string_view line = NextLine(&text);
+      std::string_view rest = line;
+      const std::string name(NextWord(&rest));
+      if (name.empty() || name == cluster) continue;
+      const bool opens = name[0] == '#' || HoldsTicket(line);
+      // Damaged lines are left out. If this process lacks the key to open tickets, it can't tell
+      // which ones are damaged.
+      if (canOpen && !opens && !closedClusters.contains(name)) continue;
+      ((opens ? open : closed) += line) += '\n';
+    }
+    ((canOpen ? open : closed) += added) += '\n';
+    // Without a file there was no lock. The second time, the file is there, or a stranger's.
+    const bool mustBeNew = err == ENOENT && !again;
+    const int result = ReplaceFile(ticketPath, open + closed, mustBeNew ? &RenameToNew : &rename);
+    if (!mustBeNew || result != EEXIST) return result;
   }
-  return ReplaceFile(path, content + tickets + closed + closedTickets);
 }
 
 }  // namespace
@@ -248,28 +303,32 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
     refreshTokenPath = nullptr;
   }
 
-  int64_t before, now;
-  if (!GetChangeTime(ticketPath, &before)) return -1;
-  MutexLock l(exchangeMtx);
-  if (!GetChangeTime(ticketPath, &now)) return -1;
-  if (now != 0 && now != before) {  // another thread has just written it
-    *wasRefused = true;             // maybe not by all clusters
-    return 0;
-  }
-
   verbose = verbose || getenv("VEXA_SSO_LIB_DEBUG");
-  SignOn signOn = {userName,           accessTokenPath, refreshTokenPath,
+  SignOn signOn = {userName,           accessTokenPath, refreshTokenPath, ticketPath,
                    trustStore.c_str(), verbose,         isDefaultToken};
+  ReadTicketFile(ticketPath, &signOn.formerTickets);
+  const int64_t beginNs = clk::MonoNs();
+  const std::string file = ticketPath;
+  const auto ask = [&](const ClusterConfEntry& entry) {
+    return AskOnce(file + "\n" + entry.name, beginNs, [&] { return signOn.AskCluster(entry); });
+  };
   // Its options are ignored, because this process may use another list.
   ClusterConfParser list(clusterConfPath, false);
-  while (const ClusterConfEntry* entry = list.GetNextEntry()) signOn.AskCluster(*entry);
-  *wasRefused = signOn.wasRefused;
-  if (signOn.clusters.empty()) return -1;
-  const int err = signOn.WriteTickets(ticketPath);
-  if (err == 0) return 0;
-  fprintf(stderr, "%s unable to write to %s errno %d numTickets %zu tid %lu\n",
-          GetLogTime().c_str(), ticketPath, err, signOn.clusters.size(), GetMyThreadId());
-  return -1;
+  Answer answer;
+  if (const ClusterConfEntry* const own = cluster ? list.FindEntry(cluster) : nullptr) {
+    answer = ask(*own);
+  }
+  // Otherwise another process is asking the rest.
+  if (signOn.isFirst.value_or(true)) {
+    answer.Add(AskOnce(file, beginNs, [&] {
+      Answer all;
+      ClusterConfParser rest(clusterConfPath, false);
+      while (const ClusterConfEntry* entry = rest.GetNextEntry()) all.Add(ask(*entry));
+      return all;
+    }));
+  }
+  *wasRefused = answer.wasRefused;
+  return answer.hasTicket ? 0 : -1;
 }
 
 int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,

@@ -3,15 +3,15 @@
 
 namespace vexa::fs {
 
-// Sends the token in a file to every cluster of the cluster list, writes the tickets that they send
-// to another file, and replaces the token by the new one that comes with a ticket. If a cluster
-// sends none, its old ticket stays in the file. Returns 0 when there is a new ticket, even if
-// another thread has just got it, else -1.
+// Sends the token in a file to every cluster of the cluster list, `cluster` first, writes each
+// ticket at once to another file, and replaces the token by the new one that comes with it. If a
+// cluster sends none, its old ticket stays in the file. Returns 0 when there is a new ticket, even
+// if another thread or process has just got it, else -1.
 //
 // Null paths stand for defaults; the default token has to be a file of root's or of the process's
-// user. `cluster` is ignored. Waits for the network, up to 30 seconds for each address of a cluster
-// that doesn't answer. A process makes only one exchange at a time. Errors are written to standard
-// error, in more detail with `verbose` or VEXA_SSO_LIB_DEBUG.
+// user. Waits for the network, up to 30 seconds for each address of a cluster that doesn't answer.
+// Threads and processes that come meanwhile leave the other clusters to the first one. Errors are
+// written to standard error, in more detail with `verbose` or VEXA_SSO_LIB_DEBUG.
 int getTicketFromToken(const char* userName, const char* accessTokenPath, const char* ticketPath,
                        bool verbose, const char* clusterConfPath, const char* trustStorePath,
                        const char* refreshTokenPath, const char* cluster);
