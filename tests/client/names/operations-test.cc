@@ -357,7 +357,7 @@ TEST_F(OperationsTest, RepliesThatMakeNoSense) {
          WalkResult found;
          return LookupFid(*client_, path_, {.skipCache = true}, &found);
        },
-       EINVAL},
+       EPROTO},
       {"readdir", ReaddirProc,
        [&] {
          std::vector<VexClntFileAttr> entries;
