@@ -588,6 +588,45 @@ TEST_F(OperationsTest, MountsAreToldFromLinks) {
   }
 }
 
+// Servers choose what they tell of entries when nobody asks for their attributes.
+TEST_F(OperationsTest, RemovalOfEntriesWithoutTypes) {
+  cluster_->Order("volume Untyped 1");
+  ASSERT_EQ(MountVolume(*client_, {.parent = dir_, .name = "mount", .volName = "Untyped"}), 0);
+  Create(Lookup("mount"), "precious");
+  for (const auto removal : {&Rmdirs, &RmdirsBatched}) {
+    Fid sub;
+    ASSERT_EQ(TraverseAndCreateDirs(*client_, path_ + "/top", "sub", {.attr = WithMode(0755)}, &sub,
+                                    nullptr),
+              0);
+    const Fid top = Lookup("top");
+    Create(sub, "deep");
+    Create(top, "file");
+    ASSERT_EQ(createSymlink(*client_, top, "../mount", "link", nullptr), 0);
+    ASSERT_EQ(createVolLink(*client_, "Untyped", top, "volume", true, false), 0);
+    ReaddirOp list(top);
+    ASSERT_EQ(ReaddirLite(*client_, &list, 0), 0);
+    ReaddirResponse untyped;
+    untyped.set_status(0);
+    untyped.set_eod(true);
+    for (const VexClntFileAttr& entry : list.entries) {
+      ReaddirEnt* const ent = untyped.add_ent();
+      ent->set_name(entry.name);
+      ent->set_cookie(entry.offset);
+      entry.fid.CopyTo(ent->mutable_node());
+    }
+    cluster_->Inject({.program = FileServerProgramId,
+                      .procedure = ReaddirProc,
+                      .body = untyped.SerializeAsString()});
+    EXPECT_EQ(removal(*client_, dir_, "top"), 0);
+    Lookup("top", ENOENT, true);
+    Lookup("mount/precious", 0, true);
+  }
+  // A server's own EXDEV isn't a link.
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .status = EXDEV});
+  EXPECT_EQ(Rmdirs(*client_, dir_, "mount"), EXDEV);
+}
+
 // Another machine has moved the directory that is remembered, and made a new one.
 TEST_F(OperationsTest, RemovalSparesWhatWasMoved) {
   Fid old, fresh;
