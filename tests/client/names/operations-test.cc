@@ -357,7 +357,7 @@ TEST_F(OperationsTest, RepliesThatMakeNoSense) {
          WalkResult found;
          return LookupFid(*client_, path_, {.skipCache = true}, &found);
        },
-       EINVAL},
+       EPROTO},
       {"readdir", ReaddirProc,
        [&] {
          std::vector<VexClntFileAttr> entries;
@@ -515,12 +515,22 @@ TEST_F(OperationsTest, VolumesInARemovedTree) {
     }
     Lookup("top/link/precious", ENOENT);
 
-    // Links are removed also when they are named, even beside the place of the volume.
+    // Links are removed also when they are named, even beside the place of the volume, and if the
+    // ZUVE only names the mount's directory.
+    if (batched) {
+      zuve::VolumePropertiesLookupResponse directory;
+      dir_.CopyTo(directory.mutable_volproperties()->mutable_mountdirfid());
+      cluster_->Inject({.program = ZuveProgramId,
+                        .procedure = zuve::VolumePropertiesLookupProc,
+                        .times = -1,
+                        .merge = directory.SerializeAsString()});
+    }
     for (const auto& [dir, path] : {std::pair(top, path_ + "/top"), std::pair(dir_, path_)}) {
       ASSERT_EQ(createVolLink(*client_, other, dir, "named", true, false), 0);
       EXPECT_EQ(removeRecursive(client_, path + "/named"), EINVAL);
       EXPECT_EQ(removal(*client_, dir, "named"), 0);
     }
+    cluster_->Heal();
     Lookup("named", ENOENT, true);
     Lookup(other + "/precious", 0, true);
     // Servers keep the place where a volume is mounted.
@@ -543,6 +553,78 @@ TEST_F(OperationsTest, VolumesInARemovedTree) {
   ASSERT_EQ(createVolLink(*client_, "vexa.cluster.root", root, "all", true, false), 0);
   EXPECT_EQ(removeRecursive(client_, "/all"), EINVAL);
   EXPECT_EQ(deleteVolLink(*client_, root, "all"), 0);
+}
+
+TEST_F(OperationsTest, MountsAreToldFromLinks) {
+  const Fid dir(1, 20, 1), mount(1, 21, 1), elsewhere(1, 30, 1), root(2, 16, 2);
+  constexpr auto kMount = VolLinkAttrTypeDefault;
+  const struct {
+    const char* what;
+    Fid place;
+    VolLinkAttributeType type;
+    int nlink;
+    Fid parent;  // as the link names it
+    Fid root;
+    bool expected;
+  } rows[] = {
+      {"the mount", mount, kMount, 1, dir, root, true},
+      {"it was moved here", mount, kMount, 1, elsewhere, root, true},
+      {"it has a hard link elsewhere", mount, kMount, 2, dir, root, true},
+      {"it is a hard link", mount, kMount, 2, elsewhere, root, false},
+      {"the ZUVE names the directory", dir, kMount, 1, dir, root, true},
+      {"a writable link beside the mount", dir, VolLinkAttrTypeWritable, 1, dir, root, false},
+      {"a link to a mirror beside the mount", dir, VolLinkAttrTypeMirror, 1, dir, root, false},
+      {"mounted elsewhere", elsewhere, kMount, 1, dir, root, false},
+      {"mounted nowhere", {}, kMount, 1, dir, root, false},
+      {"the cluster's root", dir, kMount, 1, dir, dir, false},
+  };
+  for (const auto& row : rows) {
+    VexClntFileAttr link;
+    link.fid = mount;
+    link.nlink = row.nlink;
+    link.parentFid = row.parent;
+    link.volAttr = std::make_shared<VexClntVolAttr>(VexClntVolAttr{"volume", row.type, mount});
+    EXPECT_EQ(IsMount(link, dir, row.root, row.place), row.expected) << row.what;
+  }
+}
+
+// Servers choose what they tell of entries when nobody asks for their attributes.
+TEST_F(OperationsTest, RemovalOfEntriesWithoutTypes) {
+  cluster_->Order("volume Untyped 1");
+  ASSERT_EQ(MountVolume(*client_, {.parent = dir_, .name = "mount", .volName = "Untyped"}), 0);
+  Create(Lookup("mount"), "precious");
+  for (const auto removal : {&Rmdirs, &RmdirsBatched}) {
+    Fid sub;
+    ASSERT_EQ(TraverseAndCreateDirs(*client_, path_ + "/top", "sub", {.attr = WithMode(0755)}, &sub,
+                                    nullptr),
+              0);
+    const Fid top = Lookup("top");
+    Create(sub, "deep");
+    Create(top, "file");
+    ASSERT_EQ(createSymlink(*client_, top, "../mount", "link", nullptr), 0);
+    ASSERT_EQ(createVolLink(*client_, "Untyped", top, "volume", true, false), 0);
+    ReaddirOp list(top);
+    ASSERT_EQ(ReaddirLite(*client_, &list, 0), 0);
+    ReaddirResponse untyped;
+    untyped.set_status(0);
+    untyped.set_eod(true);
+    for (const VexClntFileAttr& entry : list.entries) {
+      ReaddirEnt* const ent = untyped.add_ent();
+      ent->set_name(entry.name);
+      ent->set_cookie(entry.offset);
+      entry.fid.CopyTo(ent->mutable_node());
+    }
+    cluster_->Inject({.program = FileServerProgramId,
+                      .procedure = ReaddirProc,
+                      .body = untyped.SerializeAsString()});
+    EXPECT_EQ(removal(*client_, dir_, "top"), 0);
+    Lookup("top", ENOENT, true);
+    Lookup("mount/precious", 0, true);
+  }
+  // A server's own EXDEV isn't a link.
+  cluster_->Inject(
+      {.program = FileServerProgramId, .procedure = PathWalkPlusProc, .status = EXDEV});
+  EXPECT_EQ(Rmdirs(*client_, dir_, "mount"), EXDEV);
 }
 
 // Another machine has moved the directory that is remembered, and made a new one.

@@ -102,8 +102,9 @@ class Tree {
       if (at->type == FTVolLink) status = WalkAbortedAtVolLink;
       if (at->fid.cid % 3 != server) status = WalkAbortedAtContainer;
       if (at->isBucket && request.abortats3bucket()) status = WalkAbortedAtS3Bucket;
+      if (status == WalkDone) continue;  // the field's default, which servers may leave out
       reply->set_pstatus(status);
-      if (status != WalkDone) return 0;
+      return 0;
     }
     return 0;
   }

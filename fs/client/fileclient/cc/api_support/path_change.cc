@@ -6,11 +6,11 @@
 #include "fs/client/fileclient/cc/api_support/path_redirect.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/lru_caches.h"
 #include "fs/client/fileclient/cc/names/name_caches.h"
 #include "fs/client/fileclient/cc/names/remove.h"
 #include "fs/client/fileclient/cc/names/setattr.h"
-#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 
@@ -59,15 +59,12 @@ int remove(VexClient* client, std::string_view path, bool recursive) {
 
 static int RemoveContents(VexClient& client, std::string_view path) {
   if (path.empty()) return EINVAL;
-  WalkResult found;
-  const LookupOptions options = {
-      .resolveLast = false, .needAttrs = true, .skipCache = true, .staysInVolume = true};
-  int err = LookupFid(client, path, options, &found);
-  Fid dir = found.attr.isDirectory() ? found.fid : Fid();
-  if (err == EXDEV) err = FindMountedRoot(client, found.place.directory, found.attr, &dir);
-  if (err) return err;
-  if (dir == Fid()) return EINVAL;
-  err = RmdirsBatched(client, dir, nullptr);
+  LookupInTreeWA top;
+  top.path = path;
+  if (const int err = top.Wait(client)) return err;
+  const WalkResult& found = top.result;
+  if (found.fid == Fid() || !(found.attr.isDirectory() || found.attr.volAttr)) return EINVAL;
+  const int err = RmdirsBatched(client, found.fid, nullptr);
   ForgetPath(client, path);
   return err;
 }

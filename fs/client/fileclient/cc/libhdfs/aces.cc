@@ -14,8 +14,8 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
 #include "fs/client/fileclient/cc/names/links.h"
+#include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/readdir.h"
-#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
 #include "fs/common/ace/aceutils.h"
 #include "fs/common/trace.h"
@@ -193,15 +193,14 @@ int setAce(Place top, const std::string& aces, bool recursive) {
     left.pop_back();
     top.path = entry.path;
     const auto setEntry = [&](PathTry& at) {
-      WalkResult file;
-      const LookupOptions options = {
-          .resolveLast = false, .needAttrs = true, .skipCache = true, .staysInVolume = true};
-      int error = at.Lookup(options, &file);
-      if (error != EXDEV) {
-        return error || file.attr.isSymboliclink() ? error : set(at.client, file, entry.path);
-      }
-      error = FindMountedRoot(at.client, entry.dir, file.attr, &file.fid);
-      if (error || file.fid == Fid() || volumes.count(file.fid)) return error;
+      LookupInTreeWA lookup;
+      lookup.start = entry.dir;
+      lookup.path = entry.name;
+      int error = lookup.Wait(at.client);
+      WalkResult& file = lookup.result;
+      if (error || file.fid == Fid() || file.attr.isSymboliclink()) return error;
+      if (!file.attr.volAttr) return set(at.client, file, entry.path);
+      if (volumes.count(file.fid)) return 0;
       error = GetAttr(at.client, file.fid, &file.attr, true);
       if (!error) error = set(at.client, file, entry.path);
       if (!error) volumes.insert(file.fid);

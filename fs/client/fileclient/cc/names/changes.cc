@@ -291,13 +291,8 @@ void RmdirsWA::GoOn() {
     case TreeRemoval::Need::kRequest:
       return Do<&RmdirsWA::Answered>(removal_->request());
     case TreeRemoval::Need::kEntry:
-      // A remembered entry may be somebody else's directory by now.
+      lookup_.start = removal_->entry().directory;
       lookup_.path = removal_->entry().name;
-      lookup_.options = {.startFid = &removal_->entry().directory,
-                         .resolveLast = false,
-                         .needAttrs = true,
-                         .skipCache = true,
-                         .staysInVolume = true};
       return Do<&RmdirsWA::Found>(&lookup_);
     case TreeRemoval::Need::kNothing:
       return Complete(removal_->result());
@@ -310,18 +305,7 @@ void RmdirsWA::Answered(int err) {
 }
 
 void RmdirsWA::Found(int err) {
-  if (err == EXDEV) {
-    return DoWaiting<&RmdirsWA::MountFound>([this] {
-      return FindMountedRoot(client(), removal_->entry().directory, lookup_.result.attr, &root_);
-    });
-  }
-  if (!err && !lookup_.result.attr.isDirectory()) err = ENOTDIR;
-  removal_->TakeEntry(err, lookup_.result.fid);
-  GoOn();
-}
-
-void RmdirsWA::MountFound(int err) {
-  removal_->TakeEntry(err, root_);
+  removal_->TakeEntry(err, lookup_.result);
   GoOn();
 }
 

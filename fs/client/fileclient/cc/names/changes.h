@@ -155,11 +155,9 @@ class RmdirsWA : public AsyncOp<RmdirsWA> {
   void GoOn();
   void Answered(int err);
   void Found(int err);
-  void MountFound(int err);
 
   std::optional<TreeRemoval> removal_;
-  LookupFidWA lookup_;
-  Fid root_;
+  LookupInTreeWA lookup_;
 };
 
 }  // namespace vexa::fs

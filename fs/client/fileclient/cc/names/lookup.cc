@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
+#include "fs/client/fileclient/cc/names/volumes.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
 #include "fs/proto/security.pb.h"
 
@@ -152,6 +153,27 @@ void LookupFidWA::Walked(int) {
 }
 
 // ---- Volumes
+
+void LookupInTreeWA::Run(int) {
+  lookup_.path = path;
+  lookup_.options = {.startFid = &start,
+                     .resolveLast = false,
+                     .needAttrs = true,
+                     .skipCache = true,
+                     .staysInVolume = true};
+  Do<&LookupInTreeWA::Found>(&lookup_);
+}
+
+void LookupInTreeWA::Found(int err) {
+  result = std::move(lookup_.result);
+  if (!result.attr.volAttr) return Complete(err);
+  result.fid = {};
+  DoWaiting<&LookupInTreeWA::MountFound>([this] {
+    return FindMountedRoot(client(), result.place.directory, result.attr, &result.fid);
+  });
+}
+
+void LookupInTreeWA::MountFound(int err) { Complete(err); }
 
 void GetVolumeRootFidAndAttrWA::Run(int) {
   isSecondTry_ = false;

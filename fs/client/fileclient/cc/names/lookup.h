@@ -90,6 +90,27 @@ class LookupFidWA : public AsyncOp<LookupFidWA> {
   GuideWalkWA guide_;
 };
 
+// Finds an entry of a tree that is to be changed as a whole. It isn't followed, as users may leave
+// links in their directories that lead anywhere: a volume belongs to the tree only where it is
+// mounted. Nor are caches asked: a remembered entry may be somebody else's directory by now.
+class LookupInTreeWA : public AsyncOp<LookupInTreeWA> {
+ public:
+  Fid start;  // where the path begins; empty: the root
+  std::string path;
+
+  // A link to a volume has `attr.volAttr`. Then `fid` is the root of the volume that is mounted
+  // there, or empty for a mere link.
+  WalkResult result;
+
+ private:
+  friend AsyncOp;
+  void Run(int);
+  void Found(int err);
+  void MountFound(int err);
+
+  LookupFidWA lookup_;
+};
+
 // Finds the root directory of the volume that a link leads to.
 class GetVolumeRootFidAndAttrWA : public AsyncOp<GetVolumeRootFidAndAttrWA> {
  public:

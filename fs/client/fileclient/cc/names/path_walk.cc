@@ -207,7 +207,7 @@ void PathWalk::TakeNames(int err, const PathWalkPlusResponse& reply) {
 
   const std::vector<std::string_view> names = NamesLeft();
   const size_t numFound = reply.presult_size();
-  const int status = reply.has_pstatus() ? reply.pstatus() : WalkAbortedOnError;
+  const int status = reply.pstatus();  // servers may leave out WalkDone
   if (status == WalkAbortedOnError) {
     TRACE(Client, ERROR, "PathWalk failed with unknown status %d for fid %u.%u.%u", status,
           directory().cid, directory().cinum, directory().uniq);

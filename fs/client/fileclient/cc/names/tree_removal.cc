@@ -6,6 +6,7 @@
 
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
+#include "fs/proto/common.pb.h"
 
 namespace vexa::fs {
 
@@ -43,7 +44,7 @@ void TreeRemoval::GoOn() {
     const Fid dir = level.page.parent;
     if (entry.isDirectory()) {
       Enter(entry.fid, dir, entry.name);
-    } else if (entry.isVolLink()) {
+    } else if (entry.isVolLink() || entry.fileType == FTInval) {
       return LookUp(dir, entry.name);
     } else {
       return Remove(dir, entry.name, kFile);
@@ -56,13 +57,19 @@ void TreeRemoval::LookUp(const Fid& dir, std::string name) {
   need_ = Need::kEntry;
 }
 
-// The top, or a volume link below it.
-void TreeRemoval::TakeEntry(int err, const Fid& dir) {
+// The top, or below it a volume link or an entry whose type the server has left out.
+void TreeRemoval::TakeEntry(int err, const WalkResult& found) {
   const bool isTop = way_.empty();
+  const bool isVolume = found.attr.volAttr != nullptr;
+  const bool isFile = !isVolume && !found.attr.isDirectory();
+  if (!err && isTop && isFile) err = ENOTDIR;
   if (err && (isTop || !keepGoing_)) return Finish(err);
   if (err) return GoOn();
-  if (dir == Fid() || IsOnTheWay(dir)) return Remove(entry_.directory, entry_.name, kVolumeLink);
-  if (isTop || !keepGoing_) Enter(dir, entry_.directory, entry_.name);
+  if (isFile) return Remove(entry_.directory, entry_.name, kFile);
+  if (isVolume && (found.fid == Fid() || IsOnTheWay(found.fid))) {
+    return Remove(entry_.directory, entry_.name, kVolumeLink);
+  }
+  if (isTop || !keepGoing_ || !isVolume) Enter(found.fid, entry_.directory, entry_.name);
   GoOn();
 }
 

@@ -25,10 +25,9 @@ class TreeRemoval {
   FileServerOp* request() { return request_; }
   void TakeAnswer(int err);
 
-  // kEntry: to be looked up, without caches or following it. `dir` is the directory, or the root of
-  // the volume that is mounted there; empty for a mere link to a volume.
+  // kEntry: to be looked up by LookupInTreeWA.
   const NamePlace& entry() const { return entry_; }
-  void TakeEntry(int err, const Fid& dir);
+  void TakeEntry(int err, const WalkResult& found);
 
   // kNothing: 0 or an errno
   int result() const { return result_; }

@@ -197,6 +197,17 @@ int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool u
   return 0;
 }
 
+bool IsMount(const VexClntFileAttr& link, const Fid& dir, const Fid& root, const Fid& place) {
+  // The cluster's root volume has no place in another one, though the ZUVE may name its root.
+  if (place == Fid() || root == dir) return false;
+  // The ZUVE names the mount or its directory. There, users may have links to the volume, too, but
+  // of another type.
+  if (place == dir) return link.volAttr->volLinkAttrType == VolLinkAttrTypeDefault;
+  // A user may have made a hard link to the mount.
+  const bool isElsewhere = link.nlink > 1 && link.parentFid != Fid() && link.parentFid != dir;
+  return place == link.fid && !isElsewhere;
+}
+
 int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& link, Fid* root) {
   *root = {};
   const VolumeLink target = VolumeLinkOf(link, dir);
@@ -214,12 +225,7 @@ int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& li
       continue;
     }
     if (err || (volume.has_mounted() && !volume.mounted())) return err;
-    // The cluster's root volume has no place in another one, though the ZUVE may name its root.
-    if (found.fid == dir) return 0;
-    // The ZUVE names the mount or its directory. A user may have made a hard link to the mount.
-    const Fid place = volume.mountdirfid();
-    const bool isElsewhere = link.nlink > 1 && link.parentFid != Fid() && link.parentFid != dir;
-    if (place == dir || (place == link.fid && !isElsewhere)) *root = found.fid;
+    if (IsMount(link, dir, found.fid, volume.mountdirfid())) *root = found.fid;
     return 0;
   }
 }

@@ -29,10 +29,11 @@ int deleteVolLink(VexClient& client, const Fid& parent, const std::string& name)
 // remembered files and volumes will do.
 int GetMountPath(VexClient& client, const Fid& fid, const char* username, bool useCache,
                  std::string* path);
-// For changes of whole trees. Users may leave links in their directories that lead anywhere, so a
-// volume is entered only where it is mounted. `link` is an entry of `dir`, looked up without
-// leaving the volume. `root` stays empty for a mere link, and if there is no such volume. Only the
-// ZUVE is asked, as the volume may be out of reach.
+// Whether a link, which is an entry of `dir`, is where its volume is mounted, or only a user's
+// link. `root` is the volume's, and `place` what the ZUVE calls its mount.
+bool IsMount(const VexClntFileAttr& link, const Fid& dir, const Fid& root, const Fid& place);
+// Finds the root of the volume that is mounted there. `root` stays empty for a mere link, and if
+// there is no such volume. Only the ZUVE is asked, as the volume may be out of reach.
 int FindMountedRoot(VexClient& client, const Fid& dir, const VexClntFileAttr& link, Fid* root);
 
 // Empty when it is unknown.
