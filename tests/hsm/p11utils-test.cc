@@ -96,6 +96,44 @@ TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
     values.insert(value);
   }
   EXPECT_EQ(values.size(), 1u);
+  // Once the key is made anew, nobody gets a spare one.
+  const test::KeyStoreSession s("kmip");
+  std::string uuid, anew;
+  ASSERT_EQ(getAESKey(s.p11, s.session, "k", "c1", &uuid), CKR_OK);
+  ASSERT_EQ(generateAESKey(s.p11, s.session, nullptr, nullptr, nullptr, uuid.c_str(), &anew),
+            CKR_OK);
+  std::vector<std::string> named;
+  EXPECT_EQ(getAESKeys(s.p11, s.session, "c1-k", &named), CKR_OK);
+  EXPECT_EQ(named, std::vector{anew});
+}
+
+// Two set-ups may leave the name to each other's key.
+TEST_F(P11UtilsTest, ASpareKeyGetsItsNameBackIfNoOtherHasIt) {
+  const test::KeyStoreSession s("kmip");
+  const pid_t process = fork();
+  if (process == 0) {
+    setenv("TEST_TOKEN_MS", "10", 1);
+    std::string uuid;
+    _exit(generateOrGetAESKey(s.p11, s.session, "k", "c1", nullptr, nullptr, &uuid) != CKR_OK ||
+          uuid != "key-0");
+  }
+  const auto waitFor = [&](const std::string& label) {
+    std::string uuid;
+    for (int i = 0; i < 5000 && uuid != "key-0"; ++i) {
+      usleep(1000);
+      getAESKeyUUIDByName(s.p11, s.session, label, &uuid);
+    }
+    return uuid == "key-0";
+  };
+  EXPECT_TRUE(waitFor("c1-k"));
+  std::string uuid;
+  EXPECT_EQ(generateAESKey(s.p11, s.session, "k", "c1", "first", nullptr, &uuid), CKR_OK);
+  EXPECT_TRUE(waitFor("key-0"));
+  EXPECT_EQ(renameAESKey(s.p11, s.session, "first", "first"), CKR_OK);
+  int status = -1;
+  waitpid(process, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(waitFor("c1-k"));
 }
 
 // Another process has changed the settings while the module runs here. The test's module refuses

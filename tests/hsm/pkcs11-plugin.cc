@@ -3,7 +3,7 @@
 // Its tokens are stored in the file that TEST_TOKEN names, so that several processes share them.
 // Each token has a slot, numbered from 10 on, or from 50 on with the "file" back end. Keys belong
 // to the back end, "kmip" or "file", that the settings (VEXAHSM_CONF) named when the module
-// started; keys of the other one are hidden.
+// started; keys of the other one are hidden. Processes find keys in different orders.
 //
 // It checks that callers follow the standard: they make one call at a time, only while the module
 // runs, with one search for each session and one login for the process, and leave nothing open at
@@ -14,6 +14,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -294,16 +295,19 @@ CK_RV FindObjectsInit(CK_SESSION_HANDLE handle, CK_ATTRIBUTE* wanted, CK_ULONG c
   for (size_t i = 0; i < store.keys.size(); ++i) {
     if (Matches(store.keys[i], wanted[0])) session.found.push_back(100 + i);
   }
+  if (getpid() % 2) std::reverse(session.found.begin(), session.found.end());
   return CKR_OK;
 }
 
-CK_RV FindObjects(CK_SESSION_HANDLE handle, CK_OBJECT_HANDLE* found, CK_ULONG, CK_ULONG* count) {
+CK_RV FindObjects(CK_SESSION_HANDLE handle, CK_OBJECT_HANDLE* found, CK_ULONG room,
+                  CK_ULONG* count) {
   Call call("C_FindObjects");
   if (call.rv) return call.rv;
   Session& session = sessions.at(handle);
   if (!session.searching) return CKR_OPERATION_NOT_INITIALIZED;
-  *count = session.found.empty() ? 0 : 1;
-  if (*count) *found = session.found[0];
+  *count = std::min<CK_ULONG>(room, session.found.size());
+  std::copy_n(session.found.begin(), *count, found);
+  session.found.erase(session.found.begin(), session.found.begin() + static_cast<long>(*count));
   return CKR_OK;
 }
 
@@ -328,6 +332,17 @@ CK_RV GetAttributeValue(CK_SESSION_HANDLE, CK_OBJECT_HANDLE object, CK_ATTRIBUTE
     memcpy(attribute->pValue, value.data(), value.size());
   }
   attribute->ulValueLen = value.size();
+  return CKR_OK;
+}
+
+CK_RV SetAttributeValue(CK_SESSION_HANDLE, CK_OBJECT_HANDLE object, CK_ATTRIBUTE* attribute,
+                        CK_ULONG) {
+  Call call("C_SetAttributeValue");
+  if (call.rv) return call.rv;
+  if (attribute->type != CKA_LABEL) return CKR_ATTRIBUTE_READ_ONLY;
+  Store store;
+  store.keys.at(object - 100).label = Text(*attribute);
+  store.Save();
   return CKR_OK;
 }
 
@@ -390,6 +405,7 @@ extern "C" CK_RV C_GetFunctionList(CK_FUNCTION_LIST** list) {
     f.C_FindObjects = FindObjects;
     f.C_FindObjectsFinal = FindObjectsFinal;
     f.C_GetAttributeValue = GetAttributeValue;
+    f.C_SetAttributeValue = SetAttributeValue;
     f.C_GenerateKey = GenerateKey;
     return f;
   }();

@@ -256,8 +256,11 @@ TEST_F(HsmClientTest, GivesNoKeysOfAnotherStore) {
   config._enabled = 1;
   ASSERT_EQ(config.writeConfigFile(), 0);
   EXPECT_EQ(ZuveKeyOf({}), eio);
-  // The other store was set up later.
+  // Also if the other store was set up later, until somebody removes the file.
   ASSERT_EQ(store_.SetUp("file"), 0);
+  time.SkipSleeps();  // the set-up has ended that
+  EXPECT_EQ(ZuveKeyOf({}), eio);
+  stdfs::remove(kmip);
   EXPECT_EQ(ZuveKeyOf({}), fileKey);
 }
 

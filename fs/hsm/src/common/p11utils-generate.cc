@@ -71,29 +71,60 @@ void AddUses(KeyTemplate* key) {
   key->AddTrue(CKA_EXTRACTABLE);
 }
 
+// Whether the key that a set-up has made is to have the name, which the keys `named` have at its
+// `look`th look. Of keys that were made at the same time, the one with the smallest UUID keeps it.
+// If another doesn't lose it all the same, somebody may use that one.
+bool KeepsName(const std::string& made, const std::vector<std::string>& named, int look) {
+  constexpr int kPatience = 4;
+  return named.empty() || (made == *std::min_element(named.begin(), named.end()) &&
+                           (named.size() == 1 || look != kPatience));
+}
+
 // Gives the key with these names, or the one that `make` makes if there is none. Set-ups with the
 // same settings do so one after the other. Those on other machines may make keys at the same time:
-// after a pause, all of these are there, and everybody takes the first. The others stay, as
-// somebody may already use them.
+// after a pause, all of these are there, and everybody waits until only one has the name. The
+// others are then called by their UUIDs. They stay, as somebody may already use them.
 template <typename F>
 CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* keyName,
                 const char* clusterName, F make, std::string* uuid) {
   constexpr int64_t kMinPauseMs = 100;
+  constexpr int kLooks = 10;
   int64_t start = clk::MonoMs();
+  std::string made, label;
   CK_RV rv = getAESKey(p11, session, keyName, clusterName, uuid);
   if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
     // The file itself may be replaced.
     const FileLock lock(std::filesystem::path(SimpleConfigLoader::getConfigPath()).parent_path());
     start = clk::MonoMs();
     rv = getAESKey(p11, session, keyName, clusterName, uuid);
-    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) rv = make(uuid);
+    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
+      rv = make(uuid);
+      made = *uuid;
+    }
   }
+  if (rv == CKR_OK) rv = getAESKeyNameWithCluster(keyName, clusterName, &label);
   if (rv != CKR_OK) return rv;
-  clk::SleepMs(std::max(kMinPauseMs, 2 * (clk::MonoMs() - start)));
-  const std::string made = *uuid;
-  rv = getAESKey(p11, session, keyName, clusterName, uuid);
-  if (rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
-  *uuid = made;  // some tokens show new keys late
+
+  const int64_t pauseMs = std::max(kMinPauseMs, 2 * (clk::MonoMs() - start));
+  std::string name = label;  // of the key made here
+  std::vector<std::string> named;
+  for (int look = 0;; ++look) {
+    clk::SleepMs(pauseMs);
+    rv = getAESKeys(p11, session, label, &named);
+    if (rv != CKR_OK && rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
+    if (look == kLooks) break;
+    const std::string& wanted = made.empty() || KeepsName(made, named, look) ? label : made;
+    if (wanted != name) {
+      if (renameAESKey(p11, session, made, wanted) == CKR_OK) name = wanted;
+    } else if (named.size() == 1) {
+      break;
+    }
+  }
+  if (named.size() > 1) {
+    HSM_LOG(kHsmError, "%zu keys have the name %s. The first one is used", named.size(),
+            label.c_str());
+  }
+  if (!named.empty()) *uuid = named[0];  // some tokens show new keys late
   return CKR_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include <string.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <string_view>
 #include <vector>
@@ -82,22 +83,35 @@ static CK_ATTRIBUTE Attribute(CK_ATTRIBUTE_TYPE type, std::string_view text) {
   return {type, const_cast<char*>(text.data()), text.size()};
 }
 
-// The first object with this attribute. The search always ends: a session can have only one.
+// The first objects with this attribute, as many as there is room for. The search always ends: a
+// session can have only one.
 static CK_RV Find(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_ATTRIBUTE wanted,
-                  CK_OBJECT_HANDLE* object) {
+                  std::vector<CK_OBJECT_HANDLE>* objects) {
   CK_RV rv = p11->C_FindObjectsInit(hSession, &wanted, 1);
-  CK_ULONG count = 0;
   if (rv != CKR_OK) {
     Fail(kHsmInfo, "Cannot initialize C_FindObjects", rv);
   } else {
-    rv = p11->C_FindObjects(hSession, object, 1, &count);
+    const size_t room = objects->size();
+    size_t found = 0;
+    for (CK_ULONG count = 1; rv == CKR_OK && count > 0 && found < room; found += count) {
+      count = 0;
+      rv = p11->C_FindObjects(hSession, objects->data() + found, room - found, &count);
+    }
     if (rv != CKR_OK) Fail(kHsmInfo, "Find objects failed", rv);
     const CK_RV end = p11->C_FindObjectsFinal(hSession);
     if (end != CKR_OK) Fail(kHsmError, "C_FindObjectsFinal failed", end);
-    if (rv == CKR_OK && count == 0) return end == CKR_OK ? CKR_ATTRIBUTE_VALUE_INVALID : end;
+    objects->resize(std::min(found, room));
+    if (rv == CKR_OK && found == 0) return end == CKR_OK ? CKR_ATTRIBUTE_VALUE_INVALID : end;
   }
   // Only a search that worked may say that there is no such key.
   return rv == CKR_ATTRIBUTE_VALUE_INVALID ? CKR_FUNCTION_FAILED : rv;
+}
+static CK_RV Find(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_ATTRIBUTE wanted,
+                  CK_OBJECT_HANDLE* object) {
+  std::vector<CK_OBJECT_HANDLE> found(1);
+  const CK_RV rv = Find(p11, hSession, wanted, &found);
+  if (rv == CKR_OK) *object = found[0];
+  return rv;
 }
 
 static CK_RV ReadAttribute(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
@@ -184,6 +198,34 @@ CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* k
             get_p11_error_string(rv));
   }
   return rv;
+}
+
+CK_RV getAESKeys(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& label,
+                 std::vector<std::string>* uuids) {
+  constexpr size_t kMaxKeys = 256;
+  uuids->clear();
+  std::vector<CK_OBJECT_HANDLE> keys(kMaxKeys);
+  CK_RV rv = Find(p11, hSession, Attribute(CKA_LABEL, label + '\0'), &keys);
+  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
+    keys.resize(kMaxKeys);
+    rv = Find(p11, hSession, Attribute(CKA_LABEL, label), &keys);
+  }
+  if (rv != CKR_OK) return rv;
+  for (const CK_OBJECT_HANDLE key : keys) {
+    std::string uuid;
+    if ((rv = readOrGiveUUID(p11, hSession, key, &uuid)) != CKR_OK) return rv;
+    if (std::find(uuids->begin(), uuids->end(), uuid) == uuids->end()) uuids->push_back(uuid);
+  }
+  return CKR_OK;
+}
+
+CK_RV renameAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& UUID,
+                   const std::string& label) {
+  CK_OBJECT_HANDLE key;
+  CK_RV rv = Find(p11, hSession, Attribute(CKA_ID, UUID), &key);
+  CK_ATTRIBUTE name = Attribute(CKA_LABEL, label);
+  if (rv == CKR_OK) rv = p11->C_SetAttributeValue(hSession, key, &name, 1);
+  return rv ? Fail(kHsmInfo, "Failed to rename an AES key", rv) : rv;
 }
 
 // ---- For the set-up ----------------------------------------------------------------------------

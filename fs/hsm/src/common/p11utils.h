@@ -35,6 +35,11 @@ CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                           const std::string& label, std::string* outUUID);
 CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                 const char* clusterName, std::string* outUUID);
+// All keys with this label, in the token's order.
+CK_RV getAESKeys(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& label,
+                 std::vector<std::string>* uuids);
+CK_RV renameAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& UUID,
+                   const std::string& label);
 
 // Creates a new key with these names, and with the caller's UUID unless that is null. Or, with
 // `inRekeyUUID` and no other argument, gives an old key a new value and a new UUID.

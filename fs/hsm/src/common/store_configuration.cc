@@ -248,8 +248,7 @@ int StoreConfiguration::parseFromArray(std::string_view data, std::vector<std::s
   const auto owner = std::find_if(serials.begin(), serials.end(), [&](const std::string& serial) {
     return DeriveKey(phrase, serial, &key) == 0 && Opens(key, sealedPin, &pin);
   });
-  isOfAnotherToken_ = owner == serials.end();
-  if (isOfAnotherToken_) {
+  if (owner == serials.end()) {
     HSM_LOG(
         kHsmError,
         "Cannot decrypt user PIN: its token is missing, or VEXA_HSM_PASSPHRASE isn't the phrase "

@@ -48,8 +48,6 @@ class StoreConfiguration {
   // Reads the file, which has to belong to a token with one of these serial numbers or, if none are
   // given, to the one that is already set. Also sets the serial number and the PIN. 0 or -1.
   int readConfigFile(const std::vector<std::string>& serials = {});
-  // Whether that failed because no such token, with this pass phrase, opens the file.
-  bool isOfAnotherToken() const { return isOfAnotherToken_; }
   // False only when it is certain that there is no file.
   bool exists() const;
   // Replaces the file; the old one stays until the new one is complete. Only the cluster's
@@ -100,8 +98,6 @@ class StoreConfiguration {
   void makePayload(std::string* payload) const;
   int parsePayload(std::string_view payload);
   void apply(PayloadType type, std::string_view data);
-
-  bool isOfAnotherToken_ = false;
 };
 
 }  // namespace vexa::fs::hsm

@@ -2,10 +2,8 @@
 
 #include <p11-kit/pkcs11.h>
 #include <string.h>
-#include <sys/stat.h>
 
 #include <cerrno>
-#include <tuple>
 #include <vector>
 
 #include "fs/common/clock.h"
@@ -69,15 +67,6 @@ VexaHSMClient::~VexaHSMClient() {
   if (usesModule_) Module::i()->Release();
 }
 
-// Whether a set-up of another token left the file behind, before the other one was written.
-static bool IsLeftBehind(const StoreConfiguration& config, const StoreConfiguration& other) {
-  struct stat old, current;
-  return config.isOfAnotherToken() && stat(config.configFilePath().c_str(), &old) == 0 &&
-         stat(other.configFilePath().c_str(), &current) == 0 &&
-         std::tie(old.st_mtim.tv_sec, old.st_mtim.tv_nsec) <
-             std::tie(current.st_mtim.tv_sec, current.st_mtim.tv_nsec);
-}
-
 // Takes the configuration that is enabled; KMIP comes before the other one. EIO when it can't be
 // told whether one that can't be read is enabled: the other one has other keys.
 int VexaHSMClient::initStoreConfiguration() {
@@ -97,7 +86,7 @@ int VexaHSMClient::initStoreConfiguration() {
       HSM_LOG(kHsmInfo, "Invalid or corrupted store configuration");
       err = EIO;
     } else if (config->_enabled) {
-      if (err && !IsLeftBehind(*configs[0], *config)) {
+      if (err) {
         HSM_LOG(kHsmError, "%s can't be read, and may name other keys. If it isn't used, remove it",
                 configs[0]->configFilePath().c_str());
         return err;
