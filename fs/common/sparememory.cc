@@ -105,8 +105,8 @@ static SpareMemory* SpareBlocksFor(size_t bytes, size_t* room) {
   *room = bytes;
   const bool isSpare = bytes >= SpareBlocks::kLeast && bytes <= SpareBlocks::kLarge;
   if (!SpareMemory::kIsUsed || !isSpare) return nullptr;
-  static SpareMemory& middle = *new SpareMemory(512);  // 16 MiB
-  static SpareMemory& large = *new SpareMemory(64);    // 8 MiB
+  static SpareMemory& middle = *new SpareMemory(4096);  // 128 MiB
+  static SpareMemory& large = *new SpareMemory(64);     // 8 MiB
   const bool isMiddle = bytes <= SpareBlocks::kMiddle;
   *room = isMiddle ? SpareBlocks::kMiddle : SpareBlocks::kLarge;
   return isMiddle ? &middle : &large;

@@ -3,12 +3,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <clocale>
 #include <cmath>
 #include <cstring>
 #include <functional>
 #include <limits>
+#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
@@ -208,6 +211,44 @@ TEST_F(ChangeTest, SmallRowsThatTakeMuchMemory) {
   int err = 0;
   EXPECT_FALSE(recAsJsonString(&arena_, families_, change_, bytes_, &err).data());
   EXPECT_EQ(err, E2BIG);
+}
+
+// Many partitions are read at the same time.
+TEST_F(ChangeTest, FewLargeDocumentsAtATime) {
+  const struct {
+    size_t size;
+    int atOnce;
+  } cases[] = {{3 << 20, 5}, {5 << 20, 1}};
+  for (const auto& [size, atOnce] : cases) {
+    const string large(size, 'x');
+    Document* const doc = NewDocument();
+    doc->set("v", StringRef(large));
+    SetDocument("k", doc, 5);
+    RawChangeData damaged = change_;
+    FamilyValueIndex* const family = damaged.mutable_crow()->mutable_families(0);
+    family->set_length(family->length() - 1);
+
+    ArenaDbg::MemDebugEnabled = true;
+    const auto& documents = ArenaDbg::AllocCnt[ArenaDbg::TagOndrel].outstandingArenas;
+    std::atomic<int> left = 12;
+    std::vector<std::thread> threads;
+    for (int i = left; i > 0; --i) {
+      threads.emplace_back([&] {
+        for (const auto& [change, expected] : {std::pair(&damaged, EIO), {&change_, 0}}) {
+          Arena arena(ArenaDbg::TagMisc);
+          int err = 0;
+          recAsJsonString(&arena, families_, *change, bytes_, &err);
+          EXPECT_EQ(err, expected);
+        }
+        --left;
+      });
+    }
+    int64_t most = 0;
+    while (left > 0) most = std::max(most, documents.load());
+    for (std::thread& thread : threads) thread.join();
+    ArenaDbg::MemDebugEnabled = false;
+    EXPECT_LE(most, atOnce) << size;
+  }
 }
 
 // Long decimals take time.

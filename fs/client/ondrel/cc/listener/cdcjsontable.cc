@@ -131,11 +131,11 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   }
   text->SetMost(MostText(row.bytes.size(), plainSize));
   if (text->IsTooLong()) return false;
-  // Memory grows less than a hundredfold, so only large documents need a limit. If they weren't
+  // Memory grows less than a hundredfold, so only huge documents need a limit. If they weren't
   // compressed, they stay below it.
-  constexpr size_t kLarge = 4 << 20, kGrowth = 64, kMostMemory = 512 << 20;
-  const bool isLarge = plainSize > kLarge;
-  if (isLarge) text->AwaitTurn();
+  constexpr size_t kLarge = 256 << 10, kGrowth = 64, kMostMemory = 512 << 20;
+  const bool isHuge = plainSize > CDCText::kHuge;
+  if (plainSize > kLarge) text->AwaitTurn(plainSize);
 
   // A small document stays in memory beside its text, which saves time.
   constexpr size_t kSmall = 4 << 10;
@@ -143,9 +143,8 @@ bool AddDocumentChange(const CDCRow& row, CDCText* text) {
   Arena* const arena = plainSize > kSmall ? &unpacked.emplace(ArenaDbg::TagOndrel) : row.arena;
   JsonRecord record(row.key(), arena);
   const auto rowTime = static_cast<uint64_t>(row.crow.timestamp());
-  const int err =
-      JsonCoDec::decode(arena, row.families, families, &record, rowTime,
-                        isLarge ? std::max(kMostMemory, kGrowth * row.bytes.size()) : 0);
+  const int err = JsonCoDec::decode(arena, row.families, families, &record, rowTime,
+                                    isHuge ? std::max(kMostMemory, kGrowth * row.bytes.size()) : 0);
   if (err == E2BIG) text->SetMost(0);
   if (err) return false;
 

@@ -24,9 +24,34 @@ CDCText::CDCText(Arena* arena, size_t expectedSize, size_t most) : arena_(arena)
   Grow(expectedSize);
 }
 
-void CDCText::AwaitTurn() {
-  static Mutex turns;
-  turn_.emplace(turns);
+// Shared by all threads.
+struct CDCText::Turn::Turns {
+  Mutex ofHuge, next;  // taken in this order, before mtx
+  Mutex mtx;
+  CondVar ended;
+  size_t inWork VEXA_GUARDED_BY(mtx) = 0;
+
+  static Turns& Get() {
+    static Turns& turns = *new Turns;
+    return turns;
+  }
+};
+
+CDCText::Turn::Turn(size_t documentSize) : size_(std::min(documentSize, kHuge)) {
+  constexpr size_t kMost = 4 * kHuge;
+  Turns& turns = Turns::Get();
+  if (documentSize > kHuge) huge_.emplace(turns.ofHuge);
+  const MutexLock next(turns.next);  // smaller documents mustn't take the room that this one needs
+  MutexLock lock(turns.mtx);
+  while (turns.inWork + size_ > kMost) turns.ended.Wait(turns.mtx);
+  turns.inWork += size_;
+}
+
+CDCText::Turn::~Turn() {
+  Turns& turns = Turns::Get();
+  MutexLock lock(turns.mtx);
+  turns.inWork -= size_;
+  turns.ended.NotifyOne();
 }
 
 void CDCText::Grow(size_t n) {

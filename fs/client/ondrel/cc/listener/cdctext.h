@@ -53,13 +53,27 @@ class CDCText {
   size_t size() const { return size_; }
   bool IsTooLong() const { return isCut_ || size_ > most_; }
   void SetMost(size_t most) { most_ = most; }
-  // Waits until no other thread makes a large text: that takes several times the memory.
-  void AwaitTurn();
+  static constexpr size_t kHuge = 4 << 20;
+  // For large documents, which take up to a hundred times their size until their text is complete.
+  // Waits until other threads are making such texts of less than 16 MB of documents, and none from
+  // a document above kHuge if this one is. The turn ends with this object.
+  void AwaitTurn(size_t documentSize) { turn_.emplace(documentSize); }
   void CutTo(size_t size) { size_ = size; }
   // The text in the arena, which has nothing else that is large.
   StringRef Finish();
 
  private:
+  class Turn {
+   public:
+    explicit Turn(size_t documentSize);
+    ~Turn();
+
+   private:
+    struct Turns;
+    const size_t size_;
+    std::optional<MutexLock> huge_;
+  };
+
   // Where the next `n` bytes go. The caller writes them and raises size_.
   char* Room(size_t n) {
     if (n > limit_ - size_) Grow(n);
@@ -82,7 +96,7 @@ class CDCText {
   void AddInterval(int64_t ms);
 
   Arena* const arena_;
-  std::optional<MutexLock> turn_;
+  std::optional<Turn> turn_;
   size_t most_;
   bool isCut_ = false;
   size_t longDecimals_ = 0;  // bytes so far
