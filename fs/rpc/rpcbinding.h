@@ -76,9 +76,32 @@ struct PeerRights {
   bool impersonationScoped = false;
 };
 
+// What is known of a TCP connection. All of it is reset when the connection is closed.
+struct OpenConnection {
+  ConnectState connectState_ = ConnectState::Disconnect;
+  RpcSocket* socket_ = nullptr;  // null: closed
+  uint32_t myConnId_ = 0;        // each side's id for the connection
+  uint32_t peerConnId_ = 0;
+  bool knowPeerId_ = false;  // peerConnId_ is set
+  // The id belongs to this connection only, because it came under the session key.
+  bool tookPeerId_ = false;
+  uint64_t sequence_ = 0;          // of the last request sent,
+  uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
+  bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
+  bool peerHasKey_ = false;        // the peer has used the session key here
+  bool openedByPeer_ = false;
+  PeerRights rights_;          // by the ticket that the peer has shown here
+  bool writeBlocked_ = false;  // the socket is full; the event loop tells when it isn't
+  bool handshake_ = false;     // peerCapabilities_ won't change any more
+  uint32_t peerCapabilities_ = 0;
+  int seenRequests_ = 0;
+  int seenReplies_ = 0;
+  int silentLooks_ = 0;  // looks in a row at which the system was sending again (CloseForgotten)
+};
+
 // One address of a binding, and the TCP connection to it while there is one. Part of its binding;
 // used on the server thread only.
-class RpcConnection {
+class RpcConnection : public OpenConnection {
  public:
   // ---- rpcbinding-connect.cc
 
@@ -128,27 +151,7 @@ class RpcConnection {
   // port, there can't be another.
   bool wasForgotten_ = false;
 
-  // All of this is reset when the connection is closed.
-  ConnectState connectState_ = ConnectState::Disconnect;
-  RpcSocket* socket_ = nullptr;  // null: closed
-  uint32_t myConnId_ = 0;        // each side's id for the connection
-  uint32_t peerConnId_ = 0;
-  bool knowPeerId_ = false;  // peerConnId_ is set
-  // The id belongs to this connection only, because it came under the session key.
-  bool tookPeerId_ = false;
-  uint64_t sequence_ = 0;          // of the last request sent,
-  uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
-  bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
-  bool peerHasKey_ = false;        // the peer has used the session key here
-  bool openedByPeer_ = false;
-  PeerRights rights_;          // by the ticket that the peer has shown here
-  bool writeBlocked_ = false;  // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
-  bool handshake_ = false;                     // peerCapabilities_ won't change any more
-  uint32_t peerCapabilities_ = 0;
-  int seenRequests_ = 0;
-  int seenReplies_ = 0;
-  int silentLooks_ = 0;  // looks in a row at which the system was sending again (CloseForgotten)
 
   RpcWAQueue xmitQ_;                // built frames to be written; the first may be partly written
   RpcWorkArea* reading_ = nullptr;  // receives the data that is arriving
