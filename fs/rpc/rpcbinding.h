@@ -423,6 +423,8 @@ class RpcBinding {
 
   RpcBindingInstance& rbi() const;
   RpcServer& server() const;
+  // The open connection to which we gave that id, or null.
+  const RpcConnection* FindSender(uint32_t connId) const;
   // The connections in use are those below numIps_.
   RpcConnection* conn(int i) { return &peer_[peerIndex_[i]]; }
   const RpcConnection* conn(int i) const { return &peer_[peerIndex_[i]]; }
@@ -584,6 +586,8 @@ class RpcBindingInstance {
   // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
   // when it isn't there any more, or was sent again and this answers the copy that got lost.
   RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, const RpcHeader& answer);
+  // Where that authentication of ours was sent, if it has no answer yet. Null when it isn't ours.
+  const RpcConnection* FindAuthentication(const RpcHeader& request) const;
   // Starts the work area's time-out, if it has one.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
   // Every call ends here: this takes it out of all queues and tables, frees its frame and posts the
