@@ -69,23 +69,8 @@ void RpcConnection::CloseConnection(int err) {
 
   if (connectState_ == ConnectState::Connected) --binding.ipsConnected_;
   binding.server().RemoveSocket(socket_);
-  socket_ = nullptr;
-  connectState_ = ConnectState::Disconnect;
-  myConnId_ = 0;
-  peerConnId_ = 0;
-  knowPeerId_ = false;
-  tookPeerId_ = false;
-  sequence_ = 0;
-  lastSeenSequence_ = 0;
-  sentRequest_ = false;
-  peerHasKey_ = false;
-  openedByPeer_ = false;
-  rights_ = {};
-  writeBlocked_ = false;
-  handshake_ = false;
-  seenRequests_ = 0;
-  seenReplies_ = 0;
-  silentLooks_ = 0;
+  OpenConnection& closed = *this;
+  closed = {};
 
   if (binding.gaveKeyOn_ == this) {
     binding.gaveKeyOn_ = nullptr;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <new>
 
-#include "fs/common/clock.h"
+#include "fs/common/guid.h"
 #include "fs/common/socketaddr.h"
 #include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/rdmahelper.h"
@@ -82,6 +82,13 @@ RpcConnection* RpcBinding::AddIp(const IpAddr& ip, bool wellKnown) {
   return slot;
 }
 
+const RpcConnection* RpcBinding::FindSender(uint32_t connId) const {
+  const auto* const end = std::end(peer_);
+  const auto* const found = std::find_if(
+      peer_, end, [connId](const RpcConnection& c) { return c.socket_ && c.myConnId_ == connId; });
+  return found == end ? nullptr : found;
+}
+
 RpcBindingInstance& RpcBinding::rbi() const { return *RpcBindingInstance::Get(iid_, moduleIdx_); }
 
 RpcServer& RpcBinding::server() const { return *RpcServer::Get(iid_, moduleIdx_); }
@@ -127,11 +134,12 @@ bool RpcBinding::RedFlags(uint32_t flags) {
          both(kRpcClient | kRpcMirror);
 }
 
-// Epochs must differ from those of an earlier run of this program.
+// Epochs must differ from those of an earlier run of this program, and from those of its peers
+// (FrameReader::IsOurs).
 RpcBindingInstance::RpcBindingInstance(int instance, int serverIndex)
     : iid_(instance),
       serverId_(serverIndex),
-      nextEpoch_(static_cast<uint32_t>(clk::WallUs() / 10000)),
+      nextEpoch_(static_cast<uint32_t>(GenerateUid_64())),
       scratchHeader_(new RpcHeader) {}
 
 RpcBindingInstance* RpcBindingInstance::Get(int instance, int serverIndex) {

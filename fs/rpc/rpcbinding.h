@@ -76,9 +76,32 @@ struct PeerRights {
   bool impersonationScoped = false;
 };
 
+// What is known of a TCP connection. All of it is reset when the connection is closed.
+struct OpenConnection {
+  ConnectState connectState_ = ConnectState::Disconnect;
+  RpcSocket* socket_ = nullptr;  // null: closed
+  uint32_t myConnId_ = 0;        // each side's id for the connection
+  uint32_t peerConnId_ = 0;
+  bool knowPeerId_ = false;  // peerConnId_ is set
+  // The id belongs to this connection only, because it came under the session key.
+  bool tookPeerId_ = false;
+  uint64_t sequence_ = 0;          // of the last request sent,
+  uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
+  bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
+  bool peerHasKey_ = false;        // the peer has used the session key here
+  bool openedByPeer_ = false;
+  PeerRights rights_;          // by the ticket that the peer has shown here
+  bool writeBlocked_ = false;  // the socket is full; the event loop tells when it isn't
+  bool handshake_ = false;     // peerCapabilities_ won't change any more
+  uint32_t peerCapabilities_ = 0;
+  int seenRequests_ = 0;
+  int seenReplies_ = 0;
+  int silentLooks_ = 0;  // looks in a row at which the system was sending again (CloseForgotten)
+};
+
 // One address of a binding, and the TCP connection to it while there is one. Part of its binding;
 // used on the server thread only.
-class RpcConnection {
+class RpcConnection : public OpenConnection {
  public:
   // ---- rpcbinding-connect.cc
 
@@ -128,27 +151,7 @@ class RpcConnection {
   // port, there can't be another.
   bool wasForgotten_ = false;
 
-  // All of this is reset when the connection is closed.
-  ConnectState connectState_ = ConnectState::Disconnect;
-  RpcSocket* socket_ = nullptr;  // null: closed
-  uint32_t myConnId_ = 0;        // each side's id for the connection
-  uint32_t peerConnId_ = 0;
-  bool knowPeerId_ = false;  // peerConnId_ is set
-  // The id belongs to this connection only, because it came under the session key.
-  bool tookPeerId_ = false;
-  uint64_t sequence_ = 0;          // of the last request sent,
-  uint64_t lastSeenSequence_ = 0;  // and received: older ones are replays
-  bool sentRequest_ = false;       // the peer knows who we are: the session key seals from now on
-  bool peerHasKey_ = false;        // the peer has used the session key here
-  bool openedByPeer_ = false;
-  PeerRights rights_;          // by the ticket that the peer has shown here
-  bool writeBlocked_ = false;  // the socket is full; the event loop tells when it isn't
   std::atomic<bool> rdmaConnectTried_{false};  // the RDMA thread clears it
-  bool handshake_ = false;                     // peerCapabilities_ won't change any more
-  uint32_t peerCapabilities_ = 0;
-  int seenRequests_ = 0;
-  int seenReplies_ = 0;
-  int silentLooks_ = 0;  // looks in a row at which the system was sending again (CloseForgotten)
 
   RpcWAQueue xmitQ_;                // built frames to be written; the first may be partly written
   RpcWorkArea* reading_ = nullptr;  // receives the data that is arriving
@@ -420,6 +423,8 @@ class RpcBinding {
 
   RpcBindingInstance& rbi() const;
   RpcServer& server() const;
+  // The open connection to which we gave that id, or null.
+  const RpcConnection* FindSender(uint32_t connId) const;
   // The connections in use are those below numIps_.
   RpcConnection* conn(int i) { return &peer_[peerIndex_[i]]; }
   const RpcConnection* conn(int i) const { return &peer_[peerIndex_[i]]; }
@@ -581,6 +586,8 @@ class RpcBindingInstance {
   // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
   // when it isn't there any more, or was sent again and this answers the copy that got lost.
   RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, const RpcHeader& answer);
+  // Where that authentication of ours was sent, if it has no answer yet. Null when it isn't ours.
+  const RpcConnection* FindAuthentication(const RpcHeader& request) const;
   // Starts the work area's time-out, if it has one.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
   // Every call ends here: this takes it out of all queues and tables, frees its frame and posts the

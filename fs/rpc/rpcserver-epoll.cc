@@ -99,7 +99,7 @@ void RpcServer::RemoveSocket(RpcSocket* socket) {
   socket->generation = (socket->generation + 1) & (UINT32_MAX >> 1);
   socket->open = false;
   socket->conn = nullptr;
-  SilentSockets::Unlink(socket);
+  PeerKnown(socket);
   KeepPart(socket, 0);
   // This may have been called by the reader itself.
   if (socket->reader) closedReaders_.push_back(std::move(socket->reader));
@@ -107,6 +107,18 @@ void RpcServer::RemoveSocket(RpcSocket* socket) {
   epoll_ctl(epollFd_, EPOLL_CTL_DEL, socket->fd, nullptr);
   close(socket->fd);
   MyRpcStats().numDisconnects.fetch_add(1, std::memory_order_relaxed);
+}
+
+void RpcServer::TicketShown(RpcSocket* socket) {
+  if (!silent_.Contains(socket)) return;
+  silent_.Remove(socket);
+  unproven_.PushBack(socket);
+  ++numUnproven_;
+}
+
+void RpcServer::PeerKnown(RpcSocket* socket) {
+  if (unproven_.Contains(socket)) --numUnproven_;
+  SilentSockets::Unlink(socket);
 }
 
 void RpcServer::Run() {
@@ -216,15 +228,17 @@ void RpcServer::AcceptConnections(const Listener& listener) {
 }
 
 // Leaves a quarter of the descriptors to the host program, however many peers connect. Peers open
-// connections in advance; when there are too many, this closes those that have never been used, or
-// only for frames that anyone could have sent. False when that isn't enough.
+// connections in advance; when there are too many, this closes those of strangers: first those who
+// have shown no ticket, for the others may be authenticating. But these get no more than half of
+// the room, or newcomers would have none. False when that isn't enough.
 bool RpcServer::LeaveDescriptors(int64_t used) {
   rlimit limit = {};
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;
   const auto all = static_cast<int64_t>(limit.rlim_cur);
   int64_t excess = std::min(used, all) - (all - all / 4);
-  while (excess > 0 && !silent_.Empty()) {
-    RpcSocket* const oldest = silent_.Front();
+  while (excess > 0 && !(silent_.Empty() && unproven_.Empty())) {
+    const bool isSilent = !silent_.Empty() && numUnproven_ < all * 3 / 8;
+    RpcSocket* const oldest = isSilent ? silent_.Front() : unproven_.Front();
     if (oldest->conn) {
       oldest->conn->CloseConnection(ECONNRESET);
     } else {

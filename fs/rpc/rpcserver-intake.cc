@@ -323,7 +323,11 @@ bool FrameReader::ReadHeader() {
 
   RpcConnection* const conn = socket_.conn;
   RpcBinding* const binding = conn->binding_;
-  if (!binding->secure_) SilentSockets::Unlink(&socket_);
+  if (!binding->secure_) {
+    socket_.server.PeerKnown(&socket_);
+  } else if (ticket_) {
+    socket_.server.TicketShown(&socket_);
+  }
   binding->inBytes_ += rest;
   if (hdr_.has_rdmaaccessinfo() && g_RdmaHelper->SetRdmaAccessInfoFunc) {
     RdmaAccessInfo info;
@@ -342,7 +346,7 @@ bool FrameReader::ReadHeader() {
   }
   if (knowsSessionKey_) {
     conn->MarkAuthenticated();
-    SilentSockets::Unlink(&socket_);
+    socket_.server.PeerKnown(&socket_);
   }
   conn->updateCounters(hdr_.capabilities(), hdr_.request());
   Next(Body);

@@ -110,7 +110,7 @@ bool FrameReader::ReadOncCall() {
     Close(ENOTCONN);
     return false;
   }
-  SilentSockets::Unlink(&socket_);
+  server.PeerKnown(&socket_);
 
   RpcCallContext* const context = NewContext(server, socket_.conn, program, call.proc);
   memcpy(context->MakeRoom(msgLen), bytes, msgLen);

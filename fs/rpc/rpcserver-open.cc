@@ -3,6 +3,8 @@
 // A frame is clear, or sealed with one of two keys. The first request of a connection, and
 // authentication, bring a ticket; the user key inside of it seals them. All others are sealed with
 // the session key that authentication gave to both sides.
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -20,6 +22,19 @@ namespace {
 constexpr int kNoBinding = 72;
 
 bool SameKey(const Key& a, const Key* b) { return b && !a.key().empty() && a.key() == b->key(); }
+
+// Whether two sockets of this process are connected to each other.
+bool AreEndsOfOne(int sock, int other) {
+  sockaddr_storage storage;
+  sockaddr* const addr = reinterpret_cast<sockaddr*>(&storage);
+  socklen_t len = sizeof(storage);
+  if (getsockname(sock, addr, &len) != 0) return false;
+  SocketAddr own;
+  own.CopyFrom(addr);
+  IpAddr ip;
+  uint16_t port;
+  return GetPeer(other, &ip, &port) && own.Equals(ip, port);
+}
 
 }  // namespace
 
@@ -183,8 +198,10 @@ bool FrameReader::CheckSender() {
                   binding->GetPeerSockAddr().c_str(), static_cast<unsigned long long>(hdr_.myid()),
                   PeerText(socket_.fd).c_str());
     Close(ECONNRESET);
-    // In clear, anybody on the way could say that, and with a ticket, any caller.
-    if (!binding->secure_ || (prefix_.sealed && !ticket_)) binding->RemoveIP(conn);
+    // In clear, anybody on the way could say that, and with a ticket, any caller. Our own id may
+    // come from a frame of ours that was sent back.
+    const bool isPeers = prefix_.sealed && !ticket_ && hdr_.myid() != socket_.server.hostId();
+    if (!binding->secure_ || isPeers) binding->RemoveIP(conn);
     return false;
   }
   if (prefix_.sealed && !binding->secure_) {
@@ -197,6 +214,8 @@ bool FrameReader::CheckSender() {
     // The binding was found by addresses that any peer can claim. Only a peer that has
     // authenticated on it knows its key.
     wrong = "a request without the session key";
+  } else if (prefix_.sealed && hdr_.request() && IsOurs(*binding)) {
+    wrong = "one of our own requests";
   } else if (prefix_.sealed && hdr_.request() && IsReplay(conn)) {
     wrong = "a request that was sent before";
   }
@@ -225,6 +244,23 @@ bool FrameReader::KnowsSessionKey(const RpcBinding& binding) const {
   const Key& key = hdr_.sessionkey();
   return SameKey(key, binding.sessionKey_.get()) || SameKey(key, binding.prevSessionKey_.get()) ||
          SameKey(key, binding.unusedSessionKey_.get());
+}
+
+// Both sides seal with the same keys, so somebody on the way could send our own requests back to
+// us. A process that calls itself gets them, too, but on the connection on which it has sent them.
+bool FrameReader::IsOurs(const RpcBinding& binding) const {
+  const RpcServer& server = socket_.server;
+  const bool isBindings =
+      hdr_.epoch() == binding.epoch_ && (!hdr_.has_myid() || hdr_.myid() == server.hostId());
+  const RpcConnection* sentOn = nullptr;
+  if (isBindings) {
+    sentOn = binding.FindSender(hdr_.connid());
+  } else if (IsAuthRequest()) {
+    // It begins a binding of its own here, and our answer would pass for the other peer's.
+    sentOn = server.rbi().FindAuthentication(hdr_);
+  }
+  if (sentOn && sentOn->socket_) return !AreEndsOfOne(sentOn->socket_->fd, socket_.fd);
+  return isBindings;
 }
 
 // An attacker could record a connection and send the frames again on another one, even after the

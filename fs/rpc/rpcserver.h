@@ -173,6 +173,10 @@ class RpcServer {
   RpcSocket* AddSocket(int fd, uint16_t port, RpcConnection* conn);
   // Null when it isn't an open socket of this server.
   RpcSocket* LookupSocket(int fd) const;
+  // A caller has shown a ticket, which anyone can repeat.
+  void TicketShown(RpcSocket* socket);
+  // No stranger any more.
+  void PeerKnown(RpcSocket* socket);
   // Only closes the socket: neither the connection nor its calls are told.
   void RemoveSocket(RpcSocket* socket);
   template <typename F>
@@ -298,8 +302,10 @@ class RpcServer {
   std::vector<Listener> listeners_;
   std::vector<std::unique_ptr<RpcSocket>> sockets_;  // by file descriptor
   std::vector<FrameReaderPtr> closedReaders_;        // may still be in use further up the stack
-  SilentSockets silent_;                             // the oldest first
-  PartialSockets parts_;                             // likewise
+  SilentSockets silent_;                             // have shown no ticket; the oldest first
+  SilentSockets unproven_;                           // have shown one that may be a copy; likewise
+  int64_t numUnproven_ = 0;
+  PartialSockets parts_;  // likewise
   size_t partBytes_ = 0;
   bool acceptPaused_ = false;
   GlobalDispatchWA acceptWA_;

@@ -478,9 +478,16 @@ TEST_F(RpcSecureTest, UsersDoNotTakeAServersPlace) {
 TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
   UseTicketOf(4711);
   const IpAddr ip(INADDR_LOOPBACK);
-  enum Forged { kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure, kRefusedTicket };
+  enum Forged {
+    kSameCallAgain,
+    kClearCall,
+    kOwnCall,
+    kClearAnswer,
+    kNoSuchProcedure,
+    kRefusedTicket
+  };
   for (const Forged forged :
-       {kSameCallAgain, kClearCall, kClearAnswer, kNoSuchProcedure, kRefusedTicket}) {
+       {kSameCallAgain, kClearCall, kOwnCall, kClearAnswer, kNoSuchProcedure, kRefusedTicket}) {
     SCOPED_TRACE(forged);
     Wiretap tap(ip, Port(kOther));
     RpcBinding* const binding = BindingTo(tap.port(), {ip});
@@ -499,16 +506,33 @@ TEST_F(RpcSecureTest, ClearAndRepeatedFramesEndTheConnection) {
     header.set_connid(binding->conn(0)->myConnId_);
     if (forged == kClearAnswer) header.set_myid(4711);
     const Wiretap::Attack attack = [&](std::string* frame, bool* isAnswer) {
-      *frame = forged == kSameCallAgain ? *frame + *frame : ClearFrame(header);
-      *isAnswer = forged >= kClearAnswer;
+      if (forged == kSameCallAgain) *frame += *frame;
+      if (forged != kSameCallAgain && forged != kOwnCall) *frame = ClearFrame(header);
+      *isAnswer = forged >= kOwnCall;
     };
     tap.AttackNext(&attack);
+    const int calls = WhoAmI::calls;
     const int err = Call(binding, &uid);
     EXPECT_TRUE(err == EFAULT || err == ECONNRESET) << err;
+    EXPECT_GE(calls + (forged == kSameCallAgain), WhoAmI::calls);
     EXPECT_EQ(1, binding->numIps_) << "the address was forgotten";
     RpcThr::CloseBinding(binding);
     tap.Recorded();
   }
+}
+
+// Somebody on the way connects the caller to itself.
+TEST_F(RpcSecureTest, CallsToOthersAreNotExecutedHere) {
+  UseTicketOf(4711);
+  const IpAddr ip(INADDR_LOOPBACK);
+  Wiretap tap(ip, Port(kClient));
+  RpcBinding* const binding = BindingTo(tap.port(), {ip});
+  uint32_t uid = 0;
+  const int calls = WhoAmI::calls;
+  EXPECT_EQ(ECONNRESET, Call(binding, &uid));
+  EXPECT_EQ(calls, WhoAmI::calls);
+  RpcThr::CloseBinding(binding);
+  tap.Recorded();
 }
 
 // One of a client's two connections has ended; the other one still uses the session key.
@@ -749,6 +773,35 @@ TEST_F(RpcReplayTest, StrangersLeaveDescriptors) {
   EXPECT_EQ(kStrangers, answers) << "the others found no place";
   uint32_t uid = 0;
   EXPECT_EQ(0, Call(user_, &uid));
+}
+
+// A flood of connections comes while the user has the answer to his authentication, and hasn't used
+// the key yet.
+TEST_F(RpcReplayTest, NewcomersDoNotEndAuthentications) {
+  const IpAddr ip = user_->conn(0)->ip_;
+  RpcThr::CloseBinding(user_);
+  Wiretap tap(ip, Port(kOther));
+  RpcBinding* const user = BindingTo(tap.port(), {ip});
+  rlimit before;
+  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
+  const rlimit few = {400, before.rlim_max};
+  std::vector<std::unique_ptr<test::RawClient>> newcomers;
+  const Wiretap::Attack come = [&](std::string*, bool*) {
+    EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &few));
+    for (int i = 0; i < 250; ++i) {  // both ends belong to this process
+      newcomers.push_back(std::make_unique<test::RawClient>(Port(kOther)));
+      if (i % 2) newcomers.back()->Write(BadTicket());
+      usleep(100);
+    }
+  };
+  const Wiretap::Attack wait = [&](std::string*, bool*) { tap.AttackNext(&come); };
+  tap.AttackNext(&wait);
+  uint32_t uid = 0;
+  EXPECT_EQ(0, Call(user, &uid));
+  newcomers.clear();
+  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+  RpcThr::CloseBinding(user);
+  tap.Recorded();
 }
 
 TEST_F(RpcReplayTest, RightsBelongToTheTicketThatWasShown) {
