@@ -43,6 +43,7 @@
 #include "fs/proto/zuve_procs.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 
 namespace vexa::db {
 namespace {
@@ -105,8 +106,9 @@ class TableApiTest : public test::ClientTest {
     string key, value;
     std::atomic<int>* ended;
     std::atomic<int>* failed;
-    std::atomic<int>* stored = nullptr;  // gets the largest value that has been stored
+    std::atomic<int>* stored = nullptr;  // gets the largest number that has been stored
     std::function<void()> then = {};     // called last
+    int number = 0;                      // grows with the changes of a row
   };
   // An empty value deletes the row.
   void Put(hb_client_t client, Change* change) { Put(client, table_, change); }
@@ -126,8 +128,7 @@ class TableApiTest : public test::ClientTest {
       if (err) ++*c->failed;
       if (!err && c->stored) {
         int last = *c->stored;
-        while (last < std::stoi(c->value) &&
-               !c->stored->compare_exchange_weak(last, std::stoi(c->value))) {
+        while (last < c->number && !c->stored->compare_exchange_weak(last, c->number)) {
         }
       }
       if (c->then) c->then();
@@ -1188,7 +1189,8 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTheTableIsReplaced) {
         const int row = static_cast<int>(random() % kRows) * kThreads + t;
         ++sent;
         Put(client, random() % 2 ? name : otherName,
-            new Change{std::to_string(row), std::to_string(i), &ended, &failed, &stored[row]});
+            new Change{
+                std::to_string(row), std::to_string(i), &ended, &failed, &stored[row], {}, i});
         if (random() % 500 == 0) Flush(client);
       }
       Flush(client);
@@ -1216,6 +1218,55 @@ TEST_F(TableApiTest, AgreesWithAModelWhileTheTableIsReplaced) {
   }
   Destroy(shared);
   EXPECT_EQ(hdfsDisconnect(other), 0);
+}
+
+// Servers refuse rows of a tablet that is on its way, once or for some seconds. Whatever they do, a
+// row is left as the last change said that didn't fail.
+TEST_F(TableApiTest, TheLastChangeOfARowStaysWhileItsTabletIsRefused) {
+  const int usualSize = std::exchange(fs::clientInitParams->dbPutBufSize, 300);  // many buffers
+  const test::FastTime fast;
+  constexpr int kRounds = 60, kRows = 5, kChanges = 100;
+  const auto value = [](int number) { return number % 4 ? std::to_string(number) : ""; };
+  const auto refuse = [](int status, int times) {
+    cluster_->Inject({.program = fs::DBServerProgramId,
+                      .procedure = fs::PutProc,
+                      .times = times,
+                      .status = status});
+  };
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  std::vector<std::atomic<int>> stored(kRows);
+  std::mt19937 random(1);
+  int sent = 0;
+  const auto change = [&] {
+    for (int i = 0; i < kChanges; ++i) {
+      const size_t row = random() % kRows;
+      ++sent;
+      Put(client,
+          new Change{std::to_string(row), value(sent), &ended, &failed, &stored[row], {}, sent});
+    }
+  };
+  for (int round = 0; round < kRounds; ++round) {
+    SCOPED_TRACE(round);
+    const bool isLong = round % 3 == 2;
+    if (round % 3 == 0) refuse(ESRCH, 1);
+    refuse(ESTALE, isLong ? -1 : 1 + round % 3);
+    change();
+    if (isLong) std::this_thread::sleep_for(std::chrono::milliseconds(random() % 100));
+    change();
+    if (isLong) cluster_->Heal();
+    Flush(client);
+    Model expected;
+    for (size_t row = 0; row < kRows; ++row) {
+      const string last = value(stored[row]);
+      if (!last.empty()) expected[std::to_string(row)] = last;
+    }
+    EXPECT_EQ(Scan(client), expected);
+  }
+  EXPECT_EQ(ended, sent);
+  EXPECT_LT(failed, sent / 3) << "only when they are refused for long";
+  Destroy(client);
+  fs::clientInitParams->dbPutBufSize = usualSize;
 }
 
 // Another program replaces the table by one of the same name. What this program had open is useless

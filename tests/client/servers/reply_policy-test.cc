@@ -129,7 +129,8 @@ const Row kRows[] = {
     {"container moved", LostUpdate(ENODEV), Hard(0), "again (11), mark; tries 1"},
 
     {"stale", Read(ESTALE), Hard(0), "again (11), drop; tries 1"},
-    {"stale", Read(ESTALE), Hard(1), "done 116; tries 1"},
+    {"stale after another failure", Read(ESTALE), Soft(2), "again (11), drop; tries 2"},
+    {"stale again", Read(ESTALE), {.count = 1, .stale = true}, "done 116; tries 1"},
 
     {"tablet moved", {.status = ESTALE, .staleIsAnswer = true}, Hard(0), "done 116; tries 0"},
 

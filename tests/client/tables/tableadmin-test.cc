@@ -309,6 +309,8 @@ TEST_F(TableAdminTest, ChangesOfReplicasWhoseAnswersAreLost) {
   EXPECT_EQ(add(replica), 0);
   EXPECT_TRUE(isNewest());
   TableReplicaDesc other = replica;
+  other.set_ispaused(false);
+  EXPECT_EQ(add(other), 0) << "the server doesn't tell defaults";
   other.set_throttle(false);
   EXPECT_EQ(add(other), EEXIST);
   other = replica;
@@ -361,9 +363,11 @@ TEST_F(TableAdminTest, ChangesOfReplicasWhoseAnswersAreLost) {
   EXPECT_EQ(AddTableUpstream(*client_, fid, upstream, &vn), 0);
   EXPECT_EQ(Last<SchemaRefreshRequest>(SchemaRefreshProc).vn(), vn);
   EXPECT_TRUE(isNewest());
-  upstream.set_ispaused(true);
-  lose(TableUpstreamAddProc);
-  EXPECT_EQ(AddTableUpstream(*client_, fid, upstream, &vn), EEXIST);
+  for (const bool isPaused : {false, true}) {
+    upstream.set_ispaused(isPaused);
+    lose(TableUpstreamAddProc);
+    EXPECT_EQ(AddTableUpstream(*client_, fid, upstream, &vn), isPaused ? EEXIST : 0);
+  }
   lose(TableUpstreamRemoveProc);
   EXPECT_EQ(RemoveTableUpstream(*client_, fid, upstream), 0);
   EXPECT_EQ(RemoveTableUpstream(*client_, fid, upstream), ENOENT);

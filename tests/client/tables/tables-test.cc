@@ -133,11 +133,21 @@ TEST_F(TablesTest, AreMadeOnce) {
     cluster_->Inject({.procedure = procedure, .reply = false, .close = true});
   };
   ColumnFamilyAttr family;
-  for (const int versions : {3, 4}) {
-    family.mutable_schfamily()->set_maxversions(versions);
+  SchemaFamily& settings = *family.mutable_schfamily();
+  const auto create = [&] {
     lose(ColumnFamilyCreateProc);
-    EXPECT_EQ(CreateColumnFamily(*client_, fid, "f", family, nullptr), versions == 3 ? 0 : EEXIST);
-  }
+    return CreateColumnFamily(*client_, fid, "f", family, nullptr);
+  };
+  settings.set_maxversions(3);
+  settings.mutable_securitypolicyidtags()->add_ids(7);
+  EXPECT_EQ(create(), 0);
+  settings.set_inmemory(false);
+  EXPECT_EQ(create(), 0) << "the server doesn't tell defaults";
+  settings.set_maxversions(4);
+  EXPECT_EQ(create(), EEXIST);
+  settings.set_maxversions(3);
+  settings.mutable_securitypolicyidtags()->add_ids(8);
+  EXPECT_EQ(create(), EEXIST);
   lose(ColumnFamilyDeleteProc);
   EXPECT_EQ(DeleteColumnFamily(*client_, fid, "f"), 0);
   EXPECT_EQ(DeleteColumnFamily(*client_, fid, "f"), ENOENT);

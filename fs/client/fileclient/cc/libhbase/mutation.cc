@@ -138,6 +138,7 @@ bool VexaDBMutationHandle::HandOverNow() {
 void VexaDBMutationHandle::ExpectCallBack() {
   numEvents_ = 0;
   order_ = vdbInode_->lines->NextOrder();
+  put->areStale = isRetry_ ? nullptr : vdbInode_->lines->staleFlag();
   put->vdbCb = &PutOrDeleteCallBack;
   put->cbParam = this;
 }

@@ -51,6 +51,8 @@ class TableLines {
   // most would fail, each with a few requests, and older rows, sent again, would overwrite those
   // that succeeded.
   bool HaveStaleRows() const { return haveStaleRows_.load(std::memory_order_acquire); }
+  // The same for rows in the buffers: see ApiCommonPut::areStale.
+  std::atomic<bool>* staleFlag() { return &haveStaleRows_; }
 
   // Whether rows in these lines already wait for those of `older`, or needn't any longer.
   bool MayFollow(const TableLines& older) const;

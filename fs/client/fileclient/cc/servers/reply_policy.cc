@@ -1,6 +1,8 @@
 #include "fs/client/fileclient/cc/servers/reply_policy.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/proto/fileserver_procs.h"
@@ -134,8 +136,9 @@ Verdict JudgeReply(const ServerReply& reply, Tries* tries) {
       return Again(EAGAIN, Seconds(tries->count > 1 ? 1 : 0), Repair::kMarkEnodev);
 
     case ESTALE:  // the file is gone, or the container's location is out of date
-      if (tries->count != 0 || reply.staleIsAnswer) return Done(ESTALE);
-      tries->count = 1;
+      // While a container moves, it may follow other failures.
+      if (std::exchange(tries->stale, true) || reply.staleIsAnswer) return Done(ESTALE);
+      tries->count = std::max(tries->count, 1);
       return Again(EAGAIN, {}, Repair::kDropContainer);
 
     case EILSEQ:  // the request wasn't sealed, although the table now requires that

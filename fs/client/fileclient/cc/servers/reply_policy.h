@@ -28,10 +28,11 @@ struct ServerReply {
 // Tries of one request; lives as long as the request.
 struct Tries {
   int count = 0;
-  int fallbacks = 0;  // last tries after which the client fell back to something older
-  int unsealed = 0;   // tries that were refused because they weren't sealed
-  int refused = 0;    // ... because of the ticket
-  bool hard = false;  // the mount mode, but false for a request that forces soft tries
+  int fallbacks = 0;   // last tries after which the client fell back to something older
+  int unsealed = 0;    // tries that were refused because they weren't sealed
+  int refused = 0;     // ... because of the ticket
+  bool stale = false;  // one was answered by ESTALE
+  bool hard = false;   // the mount mode, but false for a request that forces soft tries
 
   int Max() const { return MaxTries(hard); }
 };

@@ -7,6 +7,7 @@
 // int return 0 or an error.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -105,6 +106,11 @@ class ApiCommonPut {
   virtual void ProcessMSIPutResponse(const MSIPutResponse& response) {}
   virtual void setSchemaVn(uint64_t schemaVn) {}
 
+  // Shared by rows that their caller sends again, in their order, if the table loses one of them.
+  // The put buffers then set it, and rows that they haven't sent yet fail with the same error,
+  // ESTALE, or older ones would replace them later. Lasts until the callback. Null: the caller
+  // doesn't send this row again.
+  std::atomic<bool>* areStale = nullptr;
   bool isPrivilegedOp = false;      // sent as a replication operation
   bool ondrelCompactionOp = false;  // part of a stream's compaction
 };

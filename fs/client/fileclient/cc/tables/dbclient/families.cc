@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 
 #include <cerrno>
+#include <set>
 
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/inodetab.h"
@@ -24,15 +25,24 @@ void RefreshOpenTable(VexClient& client, const Fid& fid) {
   if (table) table->schema().UpdateSchema();
 }
 
-// Whether the table has a family with this name and these settings.
+// Whether the table has a family with this name and these settings. Its id is the server's choice.
 bool HasFamily(VexClient& client, const Fid& table, const SchemaFamily& wanted) {
   ColumnFamilyScanResponse reply;
   if (ListColumnFamily(client, table, false, false, &reply)) return false;
   for (const ColumnFamilyAttr& family : reply.cfattrlist()) {
-    if (family.schfamily().name() != wanted.name()) continue;
-    SchemaFamily merged = family.schfamily();
-    merged.MergeFrom(wanted);
-    return merged.SerializeAsString() == family.schfamily().SerializeAsString();
+    using Family = SchemaFamily;
+    const Family& known = family.schfamily();
+    if (known.name() != wanted.name()) continue;
+    const auto tags = [](const Family& f) {
+      const auto& ids = f.securitypolicyidtags().ids();
+      return std::set<uint32_t>(ids.begin(), ids.end());
+    };
+    const auto same = SameSettings(wanted, known);
+    return same(&Family::has_maxversions, &Family::maxversions) &&
+           same(&Family::has_minversions, &Family::minversions) &&
+           same(&Family::has_ttl, &Family::ttl) && same(&Family::has_inmemory, &Family::inmemory) &&
+           same(&Family::has_compression, &Family::compression) &&
+           (!wanted.has_securitypolicyidtags() || tags(wanted) == tags(known));
   }
   return false;
 }

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
+#include <set>
+#include <string>
 
 #include "fs/client/fileclient/cc/tables/dbclient/families.h"
 #include "fs/client/fileclient/cc/tables/dbclient/indexes.h"
@@ -60,11 +63,45 @@ void TraceFailedAdd(const TableReplicaDesc& desc, const Fid& table, const Replic
 
 bool IsRemoved(const auto& op, int err) { return err == ENOENT && op.isUnsure && !op.hasNoServer; }
 
+// The qualifiers by family; none: all of them. Their order doesn't matter.
+std::map<int32_t, std::set<std::string>> Columns(const auto& qualifiers) {
+  std::map<int32_t, std::set<std::string>> columns;
+  for (const Qualifier& q : qualifiers) {
+    columns[q.family()].insert(q.qualifiers().begin(), q.qualifiers().end());
+  }
+  return columns;
+}
+
+// Leaves out what the server decides on: its state, numbers and the source's fid.
+bool IsSameReplica(const TableReplicaDesc& wanted, const TableReplicaDesc& known,
+                   bool setsColumns) {
+  using Desc = TableReplicaDesc;
+  const auto same = SameSettings(wanted, known);
+  const auto sameChanges = SameSettings(wanted.cdcinfo(), known.cdcinfo());
+  return same(&Desc::has_clustername, &Desc::clustername) &&
+         same(&Desc::has_tablepath, &Desc::tablepath) &&
+         same(&Desc::has_tableuuid, &Desc::tableuuid) &&
+         same(&Desc::has_topicname, &Desc::topicname) &&
+         same(&Desc::has_replicaclassname, &Desc::replicaclassname) &&
+         same(&Desc::has_ispaused, &Desc::ispaused) && same(&Desc::has_throttle, &Desc::throttle) &&
+         same(&Desc::has_encryptonwire, &Desc::encryptonwire) &&
+         same(&Desc::has_compressonwire, &Desc::compressonwire) &&
+         same(&Desc::has_external, &Desc::external) &&
+         same(&Desc::has_synchronous, &Desc::synchronous) &&
+         same(&Desc::has_indexedfields, &Desc::indexedfields) &&
+         same(&Desc::has_numfeeds, &Desc::numfeeds) &&
+         same(&Desc::has_propagateexistingdata, &Desc::propagateexistingdata) &&
+         (!setsColumns || Columns(wanted.qualifiers()) == Columns(known.qualifiers())) &&
+         sameChanges(&CDCInfo::has_version, &CDCInfo::version) &&
+         sameChanges(&CDCInfo::has_prevdatatype, &CDCInfo::prevdatatype) &&
+         sameChanges(&CDCInfo::has_newdatatype, &CDCInfo::newdatatype) &&
+         (!wanted.has_cdcinfo() ||
+          Columns(wanted.cdcinfo().includefields()) == Columns(known.cdcinfo().includefields()));
+}
+
 // Whether the table has this replica with these settings. Then `vn` is the schema version.
-bool HasReplica(VexClient& client, const Fid& table, TableReplicaDesc wanted, bool setsColumns,
-                uint64_t* vn) {
-  wanted.clear_rstate();  // the server decides on these two
-  wanted.clear_srctablefid();
+bool HasReplica(VexClient& client, const Fid& table, const TableReplicaDesc& wanted,
+                bool setsColumns, uint64_t* vn) {
   ColumnFamilyScanResponse schema;
   TableReplicaListResponse list;
   if (ListColumnFamily(client, table, false, false, &schema) ||
@@ -77,11 +114,7 @@ bool HasReplica(VexClient& client, const Fid& table, TableReplicaDesc wanted, bo
         known.rstate() <= REPLICA_STATE_SHUTDOWN) {
       continue;  // it is being removed
     }
-    TableReplicaDesc merged = known;
-    if (setsColumns) merged.clear_qualifiers();  // merging would add to them
-    if (wanted.has_cdcinfo()) merged.mutable_cdcinfo()->clear_includefields();
-    merged.MergeFrom(wanted);
-    if (merged.SerializeAsString() == known.SerializeAsString()) return true;
+    if (IsSameReplica(wanted, known, setsColumns)) return true;
   }
   return false;
 }
@@ -97,9 +130,16 @@ bool HasUpstream(VexClient& client, const Fid& table, const TableUpstreamDesc& w
   }
   *vn = schema.version();
   for (const TableUpstreamDesc& known : list.upstreams()) {
-    TableUpstreamDesc merged = known;
-    merged.MergeFrom(wanted);
-    if (merged.SerializeAsString() == known.SerializeAsString()) return true;
+    using Desc = TableUpstreamDesc;
+    const auto same = SameSettings(wanted, known);
+    if (same(&Desc::has_clustername, &Desc::clustername) &&
+        same(&Desc::has_tablepath, &Desc::tablepath) &&
+        same(&Desc::has_tableuuid, &Desc::tableuuid) &&
+        same(&Desc::has_ispaused, &Desc::ispaused) &&
+        same(&Desc::has_multiversion, &Desc::multiversion) &&
+        same(&Desc::has_replicaidxinupstream, &Desc::replicaidxinupstream)) {
+      return true;
+    }
   }
   return false;
 }

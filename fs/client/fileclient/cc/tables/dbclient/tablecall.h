@@ -62,4 +62,13 @@ class TableChangeOp : public FileServerOp {
   const RequestMsg& request_;
 };
 
+// Tells whether an unsure change was made: `same(&Message::has_x, &Message::x)` is false if the
+// change sets x and the server has another value. Servers may leave out what is a default.
+template <typename Message>
+auto SameSettings(const Message& wanted, const Message& known) {
+  return [&](auto isSet, auto value) {
+    return !(wanted.*isSet)() || (wanted.*value)() == (known.*value)();
+  };
+}
+
 }  // namespace vexa::fs

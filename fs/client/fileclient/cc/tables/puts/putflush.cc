@@ -83,6 +83,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   for (BufferedRow& row : buffer->rows) {
     hasCallbacks |= row.hasCallback;
     if (firstError == 0) firstError = row.err;
+    if (row.err == ESTALE && row.put->areStale) *row.put->areStale = true;
     // Callers of rows without callbacks may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);

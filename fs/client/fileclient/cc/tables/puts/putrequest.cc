@@ -188,6 +188,11 @@ void PutSender::Prepare() {
       }
       continue;
     }
+    if (row.put->areStale && *row.put->areStale) {
+      row.err = ESTALE;
+      hasFailed_ = true;
+      continue;
+    }
     row.put->AddMSIActionToCompressedRow(described);
     isReplOp |= row.encoded || row.put->isPrivilegedOp;
     if (row.makesVersionId) responses_.resize(rows.size());
@@ -279,7 +284,12 @@ int PutSender::Route(BatchedPutOp* op) {
   if (const int err = table_.tablets().GetTabletEntry(key(op->rows.front()), &op->tablet)) {
     return err;
   }
-  if (op->why.IsFinal(op->staleTablet, op->tablet->fid_)) return op->why.error;
+  // A tablet that moves may be refused for a moment by the servers of both places.
+  constexpr int64_t kMoveMs = 2000;
+  if (op->why.IsFinal(op->staleTablet, op->tablet->fid_) &&
+      clk::MonoMs() - op->tries.beganMs >= kMoveMs) {
+    return op->why.error;
+  }
   const auto rest = std::find_if(op->rows.begin() + 1, op->rows.end(),
                                  [&](uint32_t row) { return !op->tablet->Holds(key(row)); });
   if (rest != op->rows.end()) {
