@@ -133,6 +133,11 @@ class StreamReadTest : public test::ClientTest {
     }
     return requests;
   }
+  static uint64_t EndOfRequests() {
+    uint64_t end = 0;
+    for (const ReadFileRequest& r : Requests()) end = std::max(end, r.offset() + r.count());
+    return end;
+  }
 
   // Reads in one of four ways.
   static int64_t Read(InodePlus* stream, uint32_t way, uint64_t pos, char* to, uint32_t length) {
@@ -243,10 +248,20 @@ TEST_F(StreamReadTest, DamageBehindAPageConcernsNobodyElse) {
 
 // What the reader has left unread makes room for what follows.
 TEST_F(StreamReadTest, ReadsAheadAfterEachJump) {
+  struct : ReadAheadGuard {
+    void Lock() override { ++count; }
+    void Unlock() override { --count; }
+    std::atomic<int> count{0};
+  } underWay;
   const std::string content = test::SomeBytes(40 * kMiB);
   InodePlus stream(File(content, 0), INPUT_STREAM, nullptr);
+  stream.aheadGuard = &underWay;
   std::string bytes(4 * kMiB, '\0');
+  uint64_t ahead = 0;
   for (const uint64_t place : {0, 20, 10, 30, 0}) {
+    // Pages make room only once they are filled.
+    EXPECT_TRUE(test::Eventually([&] { return EndOfRequests() >= ahead && underWay.count == 0; }));
+    ahead = (place + 7) * kMiB;
     cluster_->Log();
     stream.Seek(place * kMiB);
     for (uint32_t at = 0; at < bytes.size(); at += 128 * kKiB) {
@@ -559,11 +574,7 @@ TEST_F(StreamReadTest, ManyStreamsGetFewerPages) {
     }
     EXPECT_EQ(content.compare(0, bytes.size(), bytes), 0);
     // Closing the stream gives up what no thread has begun to read.
-    const auto readsFar = [this] {
-      uint64_t end = 0;
-      for (const ReadFileRequest& r : Requests()) end = std::max(end, r.offset() + r.count());
-      return end > 9 * kMiB + 64 * kKiB;
-    };
+    const auto readsFar = [] { return EndOfRequests() > 9 * kMiB + 64 * kKiB; };
     if (!many) {
       EXPECT_TRUE(test::Eventually(readsFar));
     }

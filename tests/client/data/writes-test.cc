@@ -734,9 +734,11 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
   EXPECT_EQ(other.pwrite(kMiB, "x", 1), -EACCES);
   std::string text = "x";
   EXPECT_EQ(WriteAsync(&other, 0, text), -EACCES);
+  cluster_->Inject({.procedure = PermissionProc, .status = EIO});
+  EXPECT_EQ(other.pwrite(5, "x", 1), -EIO);
   EXPECT_EQ(file->fileSize(), 0u);
   EXPECT_EQ(other.flushBuffers(), 0);
-  EXPECT_EQ(timesAsked(), 2u);
+  EXPECT_EQ(timesAsked(), 3u);
 
   setMode(0660);
   InodePlus again(file, OUTPUT_STREAM, user(4250, {1, 4243}));  // his groups in another order
@@ -744,13 +746,20 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(stream->pwrite(i, "x", 1), 1);
     EXPECT_EQ(stream->flushBuffers(), 0);
   }
-  EXPECT_EQ(timesAsked(), 3u);
-  // A server that can't say it doesn't stop him.
+  EXPECT_EQ(timesAsked(), 4u);
+  // A server that doesn't know the question stops nobody, and a failure none who could write.
   cluster_->Inject({.procedure = PermissionProc, .status = EOPNOTSUPP});
   InodePlus third(file, OUTPUT_STREAM, user(4251));
   for (int i = 0; i < 3; ++i) EXPECT_EQ(third.pwrite(i, "x", 1), 1);
   EXPECT_EQ(third.closeFile(true), 0);
-  EXPECT_EQ(timesAsked(), 4u);
+  EXPECT_EQ(timesAsked(), 5u);
+  {
+    clk::TestTime time;
+    time.Advance(60'000);
+    cluster_->Inject({.procedure = PermissionProc, .status = EIO});
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(other.pwrite(i, "x", 1), 1);
+    EXPECT_EQ(timesAsked(), 6u);
+  }
 
   // The right is lost while data is on its way.
   EXPECT_EQ(other.pwrite(3, "y", 1), 1);

@@ -298,14 +298,13 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   const IdentityRef user = ThreadUser();
   if (!user || user->uid == attr.uid) return 0;
   if (g_isZelk && attr.isS3Object()) return 0;  // the gateway decides who may write objects
+  bool couldWrite = false;
   {
     MutexLock lock(writersMtx_);
     const auto known = writers_.find(user->uid);
-    if (known != writers_.end() && IsSameUser(known->second.mayWrite, user) &&
-        known->second.rights == RightsOf(attr) &&
-        clk::MonoMs() - known->second.askedMs < kTrustedMs) {
-      return 0;
-    }
+    couldWrite = known != writers_.end() && IsSameUser(known->second.mayWrite, user) &&
+                 known->second.rights == RightsOf(attr);
+    if (couldWrite && clk::MonoMs() - known->second.askedMs < kTrustedMs) return 0;
   }
   VexClient& client = *inode_->client();
   uint32_t uid;
@@ -313,8 +312,12 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   if (uid == client.identity()->user->uid) return 0;  // the program acts for itself
   if (!mayWait) return EINPROGRESS;
   const int err = hasAccess(client, inode_->primaryFid(), AccessModify);
-  if (err == EACCES || err == EPERM) return err;
-  if (err) MayWrite(attr);  // the servers of the data will say
+  if (err == 0) return 0;
+  // After other failures, it is left to the servers of the data.
+  const bool isFinal =
+      couldWrite ? err == EACCES || err == EPERM : err != EOPNOTSUPP && err != ENOSYS;
+  if (isFinal) return err;
+  MayWrite(attr);
   return 0;
 }
 
