@@ -968,8 +968,9 @@ TEST_F(ConsumerTest, GapsAreNotTheEnd) {
   gap.add_responses()->set_status(0);
   gap.mutable_responses(0)->set_nextkey(
       std::string(OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1, 2, false).view()));
-  // The scan that finds the server gets the first message. The next request goes on after the
-  // second one, as if that had expired. Then come a request for news, and one that gets no further.
+  // The scan that finds the server gets the first message. The next request gets past the second
+  // one, as if that had come right after it, so the third one doesn't count before the second. Then
+  // come a request for news, and one that gets no further.
   for (const int skip : {0, 1}) {
     cluster_->Inject({.program = OndrelServerProgramId,
                       .procedure = MessageFetchProc,
@@ -986,7 +987,7 @@ TEST_F(ConsumerTest, GapsAreNotTheEnd) {
     count += PollOnce(consumer_, &ends);
     return !ends.empty();
   }));
-  EXPECT_EQ(count, 2);
+  EXPECT_EQ(count, 3);
 }
 
 TEST_F(ConsumerTest, EachPartitionHasOneEnd) {
