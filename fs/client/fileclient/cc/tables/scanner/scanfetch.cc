@@ -70,10 +70,9 @@ void ScanFetch::PrepareRequest() {
   request_.set_bufsz(configured           ? static_cast<uint32_t>(configured)
                      : count_ > kNumFirst ? kLater
                                           : kFirst);
-  if (!isIndex_) return;
   if (count_ > kNumFirst) {
     request_.clear_maxrows();
-  } else {
+  } else if (isIndex_) {
     request_.set_maxrows(count_ == 1 ? 128 : 512);
   }
 }

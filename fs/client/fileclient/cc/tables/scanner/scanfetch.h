@@ -24,7 +24,7 @@ struct ScanArgs {
   StringRef stopKey = {};   // exclusive, unless equal to the start key; empty: to the last row
   RowConstraint constraint = {};
   const FilterMsg* filter = nullptr;
-  int64_t rowsAtATime = 0;        // per reply; 0: as many as fit
+  int64_t rowsAtATime = 0;        // in each of the first replies; 0: as many as fit
   bool shouldFlush = false;       // include what the client itself has put before
   bool shouldDecompress = false;  // for a stream's documents
   bool isPrivilegedOp = false;
