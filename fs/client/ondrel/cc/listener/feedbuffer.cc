@@ -116,12 +116,14 @@ int FeedBuffer::Follower::DecodeSomeChanges(Arena* arena, MessageRow* row) {
 int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
   const TopicCdcInfoRef table = topic_->cdc();
   if (table->version <= 0) return 0;
-  const int err = DecodeCDCRecord(arena, *feedInfo_, *table, hasReadFamilies_, row);
-  if (err != ENODATA) return err;
-  // The table has a new column family. If the topic doesn't name it yet, polls stop there, and
-  // after a pause, a new follower looks again: this thread has other partitions to serve.
+  LateFamilies* const late = &topic_->lateFamilies_;
+  const int err =
+      DecodeCDCRecord(arena, *feedInfo_, *table, hasReadFamilies_ ? late : nullptr, row);
+  if (err != kFamilyIsLate) return err;
+  // If the topic still doesn't name it, polls stop there, and after a pause, a new follower looks
+  // again: this thread has other partitions to serve.
   ReadFamilies();
-  return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), true, row);
+  return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), late, row);
 }
 
 void FeedBuffer::Follower::ReadFamilies() {

@@ -135,7 +135,7 @@ void ListenerImpl::DropRows(FeedBuffer* feed, Released* released) {
   if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
   if (feed->scanner_) released->push_back(feed->ReleaseScanner());
   CountMemory(feed);
-  if (feed->error_ == ENODATA) feed->error_ = 0;  // by now, the topic may name all families
+  if (LacksFamily(feed->error_)) feed->error_ = 0;  // by now, the topic may name it
 }
 
 // Another server may have the partition by now: a scan of it alone finds out.
