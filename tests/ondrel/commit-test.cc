@@ -257,8 +257,10 @@ TEST_F(CommitTest, RowsOfOtherFamilies) {
     }
     Assign();
     Expect(3);
-    Send("t", 0, 3);
-    Expect(3);
+    for (int i = 0; i < 3; ++i) {  // each reply is full, so the server says where to go on
+      Send("t", 0, 3, 70'000);
+      Expect(3, 10'000);
+    }
     std::vector<FeedOffset> wanted = {{.feed = &feeds_[0], .time = clk::WallMs() - 60'000},
                                       {.feed = &feeds_[0], .time = clk::WallMs() + 60'000}};
     EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 5000, &wanted), 0);

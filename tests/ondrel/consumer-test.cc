@@ -530,14 +530,14 @@ TEST_F(ConsumerTest, FamiliesAreNamedLate) {
   const std::string known = MessageOf(&arena, doc, CompressionType::OFF, 2);
   const std::string late = MessageOf(&arena, doc);
   std::vector<DocValue*> messages;
-  for (const std::string* const change : {&known, &late, &known}) {
+  for (const std::string* const change : {&known, &late, &late, &known}) {
     Document* const message = Document::Alloc(&arena, false, false);
     message->set("v", change->data(), static_cast<uint32_t>(change->size()));
     messages.push_back(message->AsDocValue());
   }
   Document* const row = Document::Alloc(&arena, true, false);
-  row->setArray("m", messages.data(), 3);
-  row->set("c", int8_t{3});
+  row->setArray("m", messages.data(), 4);
+  row->set("c", int8_t{4});
   PutRow(&arena, row, true);
   SendValue("t", 1, known);
 
@@ -561,13 +561,24 @@ TEST_F(ConsumerTest, FamiliesAreNamedLate) {
   EXPECT_EQ(errors, 0U);
   EXPECT_TRUE(Eventually([&] { return pollLater(), errors > 0; }));
   EXPECT_EQ(count, 2U);
+  // Programs that go on behind it needn't wait for the next one.
+  OndrelTopicFeed feed(path_, "t", 0, false);
+  const auto seek = [&](int64_t offset) {
+    std::vector<int64_t> offsets{offset};
+    EXPECT_EQ(consumer_->Seek({&feed}, &offsets), 0);
+  };
+  seek(2);
+  errors = 0;
+  const int64_t before = clk::MonoMs();
+  EXPECT_TRUE(Eventually([&] { return poll(10), errors > 0; }));
+  EXPECT_LT(clk::MonoMs() - before, 5000);
+  seek(1);
   name(1);
   // Also programs that pause the partition every second get the change.
-  OndrelTopicFeed feed(path_, "t", 0, false);
   EXPECT_TRUE(Eventually([&] {
     EXPECT_EQ(consumer_->Pause({&feed}), 0);
     EXPECT_EQ(consumer_->Resume({&feed}), 0);
-    return poll(1000), count == 4;
+    return poll(1000), count == 5;
   }));
 }
 
@@ -622,7 +633,8 @@ TEST_F(ConsumerTest, ChangesThatGrow) {
   TopicCdcInfo table;
   table.jsonPaths.InsertOrReplace(1, "");
   MessageRow some{.messages = raw};
-  EXPECT_EQ(DecodeCDCRecord(&arena, OndrelTopicFeed(path_, "t", 0, false), table, true, &some), 0);
+  EXPECT_EQ(DecodeCDCRecord(&arena, OndrelTopicFeed(path_, "t", 0, false), table, nullptr, &some),
+            0);
   EXPECT_EQ(some.messages.size(), ScanBuffer::kFull / (6 * kSize) + 1);
 }
 
@@ -968,8 +980,9 @@ TEST_F(ConsumerTest, GapsAreNotTheEnd) {
   gap.add_responses()->set_status(0);
   gap.mutable_responses(0)->set_nextkey(
       std::string(OndrelKeyFormat(&arena).EncodeMsgKey("t", 0, 1, 2, false).view()));
-  // The scan that finds the server gets the first message. The next request goes on after the
-  // second one, as if that had expired. Then come a request for news, and one that gets no further.
+  // The scan that finds the server gets the first message. The next request gets past the second
+  // one, as if that had come right after it, so the third one doesn't count before the second. Then
+  // come a request for news, and one that gets no further.
   for (const int skip : {0, 1}) {
     cluster_->Inject({.program = OndrelServerProgramId,
                       .procedure = MessageFetchProc,
@@ -986,7 +999,7 @@ TEST_F(ConsumerTest, GapsAreNotTheEnd) {
     count += PollOnce(consumer_, &ends);
     return !ends.empty();
   }));
-  EXPECT_EQ(count, 2);
+  EXPECT_EQ(count, 3);
 }
 
 TEST_F(ConsumerTest, EachPartitionHasOneEnd) {

@@ -112,6 +112,16 @@ TEST_F(OffsetsTest, TheFirstMessageThatIsntOlder) {
     EXPECT_EQ(feeds[i].outOffset, expected[i][0]);
     EXPECT_EQ(feeds[i].outTime, expected[i][1]);
   }
+
+  // Rows that can't be read, as they have too many messages: after a few, it asks for many.
+  for (int64_t seq = 50; seq < 80; ++seq) Put(0, seq, std::vector<int64_t>(65, 4000));
+  Put(0, 80, {5000});
+  cluster_->Log();
+  feeds = {{.feed = &other, .time = 3000}};
+  EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 60'000, &feeds), 0);
+  EXPECT_EQ(feeds[0].outOffset, 80);
+  EXPECT_LT(cluster_->Requests(DBServerProgramId, ScanProc).size(), 7U);
+
   cluster_->Inject({.program = DBServerProgramId, .procedure = ScanProc, .status = EACCES});
   feeds = {{.feed = &other, .time = 0}};
   EXPECT_EQ(OffsetsForTimes(Shared(&streams_), 20'000, &feeds), EACCES);

@@ -571,6 +571,7 @@ INSTANTIATE_TEST_SUITE_P(Faces, ScannerTest, testing::Values(Face::kWaits, Face:
 // A consumer's scan: new rows come at the end of the range.
 TEST_F(ScansTest, FollowStreams) {
   struct Follower : ScanFollower {
+    bool Wants(const FetchedRow&) override { return true; }
     int Decode(Arena* arena, FetchedRow* row) override {
       row->decoded = arena->Allocate(1);
       return row->data[0] == 'b' ? EINVAL : 0;

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
 #include "fs/client/ondrel/cc/listener/cdcrow.h"
 #include "fs/client/ondrel/cc/listener/cdctext.h"
+#include "fs/client/ondrel/cc/listener/latefamilies.h"
 #include "fs/common/rowfmt/docvalue.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
@@ -49,11 +50,12 @@ static bool AddChange(const CDCRow& row, bool isJson, CDCText* text) {
   return isJson ? AddDocumentChange(row, text) : AddCellChanges(row, text);
 }
 
-static bool KnowsFamilies(const CDCRow& row) {
-  const auto& families = row.crow.families();
-  return std::all_of(families.begin(), families.end(), [&](const FamilyValueIndex& family) {
-    return family.length() == 0 || row.families.Lookup(static_cast<uint32_t>(family.id()));
+const FamilyValueIndex* FindLateFamily(const CompressedRow& change, const CfIdPathMap& families) {
+  const auto& all = change.families();
+  const auto late = std::find_if(all.begin(), all.end(), [&](const FamilyValueIndex& family) {
+    return family.length() > 0 && !families.Lookup(static_cast<uint32_t>(family.id()));
   });
+  return late == all.end() ? nullptr : &*late;
 }
 
 size_t MostText(size_t stored, size_t unpacked) {
@@ -69,10 +71,10 @@ StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawCh
   text.Add('{');
   const CDCRow changed = {arena, families, change.crow(), row, change.initialcopy()};
   const bool isWhole = AddChange(changed, change.isjson(), &text);
-  const int result = text.IsTooLong()         ? E2BIG
-                     : isWhole                ? 0
-                     : KnowsFamilies(changed) ? EIO
-                                              : ENODATA;
+  const int result = text.IsTooLong()                         ? E2BIG
+                     : isWhole                                ? 0
+                     : FindLateFamily(changed.crow, families) ? kFamilyIsLate
+                                                              : EIO;
   if (err) *err = result;
   if (result) {
     char key[64];

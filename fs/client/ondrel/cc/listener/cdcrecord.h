@@ -14,6 +14,8 @@ namespace vexa::fs {
 
 class Arena;
 class CfIdPathMap;
+class CompressedRow;
+class FamilyValueIndex;
 class RawChangeData;
 
 // `row` is what the message carries after `change`: the row's key and its families. `families` has
@@ -21,10 +23,13 @@ class RawChangeData;
 // with a NUL that its length doesn't count.
 //
 // Null when there is no text; then `err`, which may be null, gets the reason. EIO: the row is
-// damaged. ENODATA: it has a family that `families` lacks. E2BIG: the text would be far longer than
-// the unpacked row, as when the fields of a map repeat its long name, or the row takes far more
-// memory than it was stored in.
+// damaged. kFamilyIsLate: it has a family that `families` lacks. E2BIG: the text would be far
+// longer than the unpacked row, as when the fields of a map repeat its long name, or the row takes
+// far more memory than it was stored in.
 StringRef recAsJsonString(Arena* arena, const CfIdPathMap& families, const RawChangeData& change,
                           const StringRef& row, int* err = nullptr);
+
+// The first family of the change that `families` lacks, or null.
+const FamilyValueIndex* FindLateFamily(const CompressedRow& change, const CfIdPathMap& families);
 
 }  // namespace vexa::fs

@@ -7,7 +7,9 @@
 
 #include "fs/client/fileclient/cc/tables/scanner/scanbuffer.h"
 #include "fs/client/ondrel/cc/listener/cdcrecord.h"
+#include "fs/client/ondrel/cc/listener/latefamilies.h"
 #include "fs/client/ondrel/cc/listener/listenertopicentry.h"
+#include "fs/common/clock.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"
 
@@ -38,7 +40,7 @@ bool ReadLayout(const StringRef& message, Layout* layout) {
 
 // Returns 0 or an error of recAsJsonString.
 int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
-            const StringRef& message, StringRef* text) {
+            LateFamilies* late, const StringRef& message, StringRef* text) {
   const std::string stream(feed.streamName()), topic(feed.topicName());
   Layout layout;
   if (!ReadLayout(message, &layout)) {
@@ -56,9 +58,12 @@ int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table
     return EIO;
   }
   const StringRef row(message.data() + message.size() - layout.row, layout.row);
+  const CfIdPathMap& families = change.isjson() ? table.jsonPaths : table.cfNames;
   int err;
-  *text =
-      recAsJsonString(arena, change.isjson() ? table.jsonPaths : table.cfNames, change, row, &err);
+  *text = recAsJsonString(arena, families, change, row, &err);
+  if (err == kFamilyIsLate && late) {
+    err = late->Miss(FindLateFamily(change.crow(), families)->id(), clk::MonoMs());
+  }
   if (err) {
     TRACE(Ondrel, DEBUG, "Fetched a NULL cdc record, Feed Stream [%s] Topic: [%s] feedid %d",
           stream.c_str(), topic.c_str(), feed.topicFeedID());
@@ -69,14 +74,14 @@ int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table
 }  // namespace
 
 int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
-                    bool isLatest, MessageRow* row) {
+                    LateFamilies* late, MessageRow* row) {
   const size_t before = arena->blocksMemSz();
   std::vector<StringRef> texts;
   texts.reserve(row->messages.size());
   for (StreamMessage& message : row->messages) {
     if (arena->blocksMemSz() - before >= ScanBuffer::kFull) break;
-    message.err = GetText(arena, feed, table, message.value.Ref(), &texts.emplace_back());
-    if (message.err == EIO || (message.err == ENODATA && !isLatest)) return message.err;
+    message.err = GetText(arena, feed, table, late, message.value.Ref(), &texts.emplace_back());
+    if (message.err == EIO || (message.err == kFamilyIsLate && !late)) return message.err;
   }
   row->messages = row->messages.first(texts.size());
   for (size_t i = 0; i < texts.size(); ++i) {

@@ -51,6 +51,7 @@ class FeedBuffer::Follower final : public ScanFollower {
         topicUniq_(feed.topicUniq_),
         wantsRawChanges_(feed.wantsRawChanges_) {}
 
+  bool Wants(const FetchedRow& row) override;
   int Decode(Arena* arena, FetchedRow* row) override;
   std::string NextKey(const StringRef& key) override;
 
@@ -71,19 +72,18 @@ class FeedBuffer::Follower final : public ScanFollower {
   int64_t cutRow_ = kInvalidOffset, lastDecoded_ = kInvalidOffset;
 };
 
+// Without an offset, the scan couldn't go on after it.
+bool FeedBuffer::Follower::Wants(const FetchedRow& row) {
+  return FindFamily(row, sinfo_->messagesFamily_).data() &&
+         OndrelKeyFormat::DecodeMsgKey(row.key(), nullptr, nullptr, nullptr, nullptr, nullptr) ==
+             ONDREL_MSG_KEY_SEQNUM;
+}
+
 int FeedBuffer::Follower::Decode(Arena* arena, FetchedRow* row) {
-  const StringRef key(row->data, row->keyLength);
   const StringRef value = FindFamily(*row, sinfo_->messagesFamily_);
-  if (!value.data()) return 0;
   auto* const messages = arena->New<MessageRow>();
   row->decoded = messages;
-  if (const int err = DecodeMessageRow(arena, key, value, messages)) {
-    // Without an offset, the scan couldn't go on after it.
-    if (OndrelKeyFormat::DecodeMsgKey(key, nullptr, nullptr, nullptr, nullptr, nullptr) !=
-        ONDREL_MSG_KEY_SEQNUM) {
-      row->decoded = nullptr;
-      return 0;
-    }
+  if (const int err = DecodeMessageRow(arena, row->key(), value, messages)) {
     TRACE(Ondrel, ERROR, "Decoder failed with err %d, Feed Stream [%s] Topic: [%s] feedid %d", err,
           sinfo_->streamName_.c_str(), topic_->streamTopicName().c_str(), feedInfo_->topicFeedID());
     cutRow_ = kInvalidOffset;
@@ -116,12 +116,14 @@ int FeedBuffer::Follower::DecodeSomeChanges(Arena* arena, MessageRow* row) {
 int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
   const TopicCdcInfoRef table = topic_->cdc();
   if (table->version <= 0) return 0;
-  const int err = DecodeCDCRecord(arena, *feedInfo_, *table, hasReadFamilies_, row);
-  if (err != ENODATA) return err;
-  // The table has a new column family. If the topic doesn't name it yet, polls stop there, and
-  // after a pause, a new follower looks again: this thread has other partitions to serve.
+  LateFamilies* const late = &topic_->lateFamilies_;
+  const int err =
+      DecodeCDCRecord(arena, *feedInfo_, *table, hasReadFamilies_ ? late : nullptr, row);
+  if (err != kFamilyIsLate) return err;
+  // If the topic still doesn't name it, polls stop there, and after a pause, a new follower looks
+  // again: this thread has other partitions to serve.
   ReadFamilies();
-  return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), true, row);
+  return DecodeCDCRecord(arena, *feedInfo_, *topic_->cdc(), late, row);
 }
 
 void FeedBuffer::Follower::ReadFamilies() {
@@ -218,7 +220,8 @@ int FindFirstMessage(const FeedBuffer& feed, int64_t from, int64_t* offset) {
     if (DecodeMessageRow(&rowArena, {row.data, row.keyLength}, value, &messages)) continue;
     for (const StreamMessage& message : messages.messages) {
       if (message.offset < from) continue;
-      *offset = message.offset;
+      // One from behind the end is new, and others may have come before it.
+      *offset = std::min(message.offset, std::max(from, end));
       return 0;
     }
   }

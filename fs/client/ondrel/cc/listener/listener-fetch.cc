@@ -26,7 +26,6 @@ struct ListenerImpl::FetchCycle {
     FeedBufferRef feed;
     std::shared_ptr<Scanner> scanner;
     int err = 0;
-    Found found = Found::kRows;
     bool isLeftOut = false;  // the reply was full before
     bool isCut = false;      // ... and lacks some of these rows
   };
@@ -136,7 +135,7 @@ void ListenerImpl::DropRows(FeedBuffer* feed, Released* released) {
   if (feed->hasDataLink_.linked()) hasData_.Remove(feed);
   if (feed->scanner_) released->push_back(feed->ReleaseScanner());
   CountMemory(feed);
-  if (feed->error_ == ENODATA) feed->error_ = 0;  // by now, the topic may name all families
+  if (LacksFamily(feed->error_)) feed->error_ = 0;  // by now, the topic may name it
 }
 
 // Another server may have the partition by now: a scan of it alone finds out.
@@ -254,7 +253,7 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
     DropRows(feed.get(), &released);
     return ActivateAsNews(feed.get());
   }
-  EndFetch(feed.get(), scanner, hasRows ? Found::kRows : Found::kEnd);
+  EndFetch(feed.get(), scanner);
 }
 
 void ListenerImpl::SetFetcher(FeedBuffer* feed, ServerIdx serverId) {
@@ -270,8 +269,7 @@ void ListenerImpl::SetFetcher(FeedBuffer* feed, ServerIdx serverId) {
   feed->activatedAtSeq_ = ++fetcher->seq_;
 }
 
-void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner,
-                            Found found) {
+void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner) {
   // The partition was given up in the meantime, has another scanner, or can't go on.
   if (feed->scanner_ != scanner || feed->error_) return;
   constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
@@ -280,15 +278,19 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
   CountMemory(feed);
   const Scanner::Ahead ahead = scanner->LookAhead();
   feed->expectedSize_ = ahead.expectedSize;
-  feed->isEmpty_ = ahead.error == 0 && found != Found::kRows;
+  feed->isEmpty_ = ahead.error == 0 && ahead.found != Found::kRows;
   if (feed->isEmpty_) feed->refusals_ = 0;
-  feed->isAtEnd_ = feed->isEmpty_ && found == Found::kEnd;
+  feed->isAtEnd_ = feed->isEmpty_ && (ahead.found == Found::kEnd || ahead.found == Found::kLateEnd);
   if (!feed->isEmpty_) {
     AddFeedToHasDataList(feed);
     if (ahead.error == 0 && ahead.needsRefill) Activate(feed);
     return;
   }
-  if (found == Found::kGap) return ActivateAsNews(feed);
+  if (ahead.found == Found::kGap) return ActivateAsNews(feed);
+  // If the server calls the partition quiet, it won't tell of messages that it already has.
+  if (ahead.found != Found::kEnd && feed->fetcher_) {
+    feed->activatedAtSeq_ = ++feed->fetcher_->seq_;
+  }
   if (feed->isAtEnd_ && !feed->hasDataLink_.linked()) AddEndMark(feed);
   // Looks again after a pause, until the server calls the partition quiet.
   const int numEmpty = std::min(ahead.emptyScans, 10);
@@ -432,14 +434,6 @@ void ListenerImpl::FetchCycle::HandOut() {
         part.scanner->UpdateScanAheadBuffer(response, std::move(rows.buffer), rows.payload);
     decoded += size;
     part.isCut = size >= ScanBuffer::kFull;
-    if (size > 0) {
-      part.found = Found::kRows;
-    } else if (!response.has_nextkey()) {
-      part.found = Found::kEnd;
-    } else {
-      const bool hasMoved = response.nextkey() != fetch->request.requests(i).startkey();
-      part.found = hasMoved ? Found::kGap : Found::kNothing;
-    }
   }
 }
 
@@ -475,7 +469,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     // The server may call a partition quiet because it has sent all rows. But some had no room.
     if (err == 0 && part.err == 0) {
       if (part.isCut) feed->activatedAtSeq_ = ++fetcher.seq_;
-      EndFetch(feed, part.scanner, part.found);
+      EndFetch(feed, part.scanner);
       continue;
     }
     if (part.isLeftOut) {

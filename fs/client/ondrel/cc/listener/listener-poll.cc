@@ -145,15 +145,15 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
   constexpr int64_t kRetryMs = 500;
   constexpr int kMostDoublings = 4;
   // Reports the error, and again after each pause while it lasts. A poll that already has another
-  // one leaves it to the next. ESTALE isn't reported, and doesn't end the poll.
+  // one leaves it to the next. Those that may soon be over aren't reported, and don't end the poll.
   const auto report = [&](int err) VEXA_REQUIRES(listenerMtx_) {
     // A right may be missing for days, and the name of a column family for ever.
-    const int refusals = IsRefused(err) || err == ENODATA ? feed->refusals_++ : 0;
+    const int refusals = IsRefused(err) || LacksFamily(err) ? feed->refusals_++ : 0;
     ActivateLater(feed, kRetryMs << std::min(refusals, kMostDoublings), true);
-    if (err == ESTALE || (err == ENODATA && refusals < kMostDoublings)) return Rest::kNothing;
+    if (err == ESTALE || err == kFamilyIsLate) return Rest::kNothing;
     ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
     if (result->error()) return Rest::kForLater;
-    result->set_error(err == ENODATA ? EIO : err);
+    result->set_error(err == kFamilyIsUnknown ? EIO : err);
     return Rest::kNothing;
   };
   const auto stop = [&](int err) VEXA_REQUIRES(listenerMtx_) {
@@ -194,7 +194,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
       if (message.offset < feed->startOff_) continue;
       // A later row's messages are new, whatever offsets an earlier one claimed.
       if (messages.seq <= feed->lastReadRow_ && message.offset <= feed->lastReadOff_) continue;
-      if (message.err == ENODATA) return stop(ENODATA);
+      if (LacksFamily(message.err)) return stop(message.err);
       if (message.err) {
         if (feedWithErrorList_.size() >= kMostFeedsWithError) return rest;
         AddFeedWithError(feed->feedInfo_, message.err);

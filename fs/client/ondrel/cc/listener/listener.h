@@ -271,13 +271,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   std::shared_ptr<FetchCycle> NextCycle(MessageFetcher* fetcher) VEXA_REQUIRES(listenerMtx_);
   void Send(const std::shared_ptr<FetchCycle>& cycle) VEXA_EXCLUDES(listenerMtx_);
   void Fetched(FetchCycle* cycle, int err) VEXA_EXCLUDES(listenerMtx_);
-  enum class Found : uint8_t {
-    kRows,     // or an error
-    kGap,      // no rows here, but perhaps further on
-    kNothing,  // no rows, and the server doesn't say that this is the end
-    kEnd,
-  };
-  void EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner, Found found)
+  void EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& scanner)
       VEXA_REQUIRES(listenerMtx_);
   std::vector<FeedBuffer*> FindNotified(const MessageFetchResponse_FeedInfo& info)
       VEXA_REQUIRES(listenerMtx_);

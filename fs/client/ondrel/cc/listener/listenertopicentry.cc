@@ -91,6 +91,7 @@ void ListenerTopicEntry::Reset() {
   topicUniq_ = 0;
   updateSeqNum_ = 0;
   numFeeds_ = 0;
+  lateFamilies_.Forget();
   SetCdc(std::make_shared<const TopicCdcInfo>());
 }
 

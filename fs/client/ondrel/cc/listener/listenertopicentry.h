@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/tables/dbclient/cfidpathmap.h"
+#include "fs/client/ondrel/cc/listener/latefamilies.h"
 #include "fs/client/ondrel/cc/topicfeed.h"
 #include "fs/common/fid.h"
 #include "fs/common/mutex.h"
@@ -62,6 +63,7 @@ class ListenerTopicEntry {
   // For any thread, without a lock.
   TopicCdcInfoRef cdc() const VEXA_EXCLUDES(cdcMtx_);
   void UpdateTopicCDCInfo(const OndrelTopicMetaEntryTag& tag) VEXA_EXCLUDES(cdcMtx_);
+  LateFamilies lateFamilies_;  // for any thread
   // Forgets everything that was read of the topic.
   void Reset();
 

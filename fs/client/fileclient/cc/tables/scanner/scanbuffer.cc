@@ -90,16 +90,17 @@ void ScanBuffer::DecompressRow(FetchedRow* row) {
   row->families = {families, row->families.size()};
 }
 
+void ScanBuffer::DropOthers(ScanFollower* follower) {
+  std::erase_if(rows_, [follower](const FetchedRow& row) { return !follower->Wants(row); });
+}
+
 void ScanBuffer::DecodeRows(ScanFollower* follower) {
   auto row = rows_.begin();
-  bool hasAny = false;  // without one, the scan would go on after those that are left out
   do {
     row->err = follower->Decode(&arena_, &*row);
-    hasAny |= row->decoded != nullptr;
     ++row;
-  } while (row != rows_.end() && !(hasAny && IsFull()));
+  } while (row != rows_.end() && !IsFull());
   rows_.erase(row, rows_.end());
-  std::erase_if(rows_, [](const FetchedRow& r) { return !r.decoded; });
 }
 
 }  // namespace vexa::fs

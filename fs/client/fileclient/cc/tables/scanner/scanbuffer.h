@@ -14,6 +14,7 @@ namespace vexa::fs {
 class ScanResponse;
 
 struct FetchedRow : ScannedRow {
+  StringRef key() const { return {data, keyLength}; }
   void* decoded = nullptr;  // made by a ScanFollower; in the buffer's arena
 };
 
@@ -22,7 +23,9 @@ struct FetchedRow : ScannedRow {
 class ScanFollower {
  public:
   virtual ~ScanFollower() = default;
-  // 0, or an error for the row's `err`. Without `decoded`, the row is ignored, also as a last one.
+  // Whether the row has messages. Others are ignored.
+  virtual bool Wants(const FetchedRow& row) = 0;
+  // Sets `decoded`. 0, or an error for the row's `err`.
   virtual int Decode(Arena* arena, FetchedRow* row) = 0;
   // Where the scan goes on after this row.
   virtual std::string NextKey(const StringRef& key) = 0;
@@ -39,7 +42,8 @@ class ScanBuffer {
   // Decompresses documents that are stored compressed. If that fails, they keep their bytes, and
   // their row gets the error.
   void DecompressRows();
-  // Leaves out the rows that come after it is full: they have to be fetched again.
+  void DropOthers(ScanFollower* follower);
+  // Needs a row. Leaves out those that come after it is full: they have to be fetched again.
   void DecodeRows(ScanFollower* follower);
   bool IsFull() const { return arena_.blocksMemSz() >= kFull; }
 

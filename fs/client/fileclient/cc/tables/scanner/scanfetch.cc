@@ -53,7 +53,10 @@ ScanFetch::ScanFetch(Inode* table, const ScanArgs& args)
   request_.set_clientid(NewClientId());
   request_.set_consumerid(args.consumerId);
   if (args.rowsAtATime) request_.set_maxrows(args.rowsAtATime);
-  if (follower_) request_.set_streamsconsumer(true);
+  if (follower_) {
+    place_.emplace(request_.startkey());
+    request_.set_streamsconsumer(true);
+  }
   if (args.isPrivilegedOp) request_.set_isprivilegedop(true);
   if (isIndex_) request_.set_siexpectedversion(SIndexInfo::v6dot1);
 }
@@ -67,10 +70,9 @@ void ScanFetch::PrepareRequest() {
   request_.set_bufsz(configured           ? static_cast<uint32_t>(configured)
                      : count_ > kNumFirst ? kLater
                                           : kFirst);
-  if (!isIndex_) return;
   if (count_ > kNumFirst) {
     request_.clear_maxrows();
-  } else {
+  } else if (isIndex_) {
     request_.set_maxrows(count_ == 1 ? 128 : 512);
   }
 }
@@ -81,6 +83,7 @@ void ScanFetch::Run(int) {
   if (skipTo > request_.startkey()) request_.set_startkey(skipTo);
   skipTo.clear();
   filling_ = std::make_unique<ScanBuffer>();
+  found_ = Found::kEnd;
   isSchemaOld_ = false;
   tries_ = {};
   verdict_ = {};
@@ -205,12 +208,13 @@ void ScanFetch::TakeAnswer() {
   const std::string before = request_.startkey();
   if (const int wrong = MoveOn(response_)) return Fail(wrong);
   Store(response_, scan_.rows());
-  if (buffer || !response_.has_nextkey()) return End();
+  if (follower_ ? found_ != Found::kGap : buffer || !response_.has_nextkey()) return End();
   if (request_.startkey() == before) {  // no progress, although there are more rows
     const bool hard = client().mountMode().IsHard();
     return TryAgain(JudgeRowStatus(EAGAIN, hard, clk::MonoMs(), &tries_));
   }
   tries_ = {};
+  if (!filling_) filling_ = std::make_unique<ScanBuffer>();
   LookUp(0);
 }
 
@@ -228,7 +232,7 @@ int ScanFetch::MoveOn(const ScanResponse& reply) {
   }
   const int order = StringRef(reply.nextkey()).cmp(request_.startkey());
   if (order < 0 || (order == 0 && reply.rows_size() > 0)) return EPROTO;
-  request_.set_startkey(reply.nextkey());
+  if (!follower_) request_.set_startkey(reply.nextkey());
   return 0;
 }
 
@@ -238,14 +242,29 @@ void ScanFetch::Store(const ScanResponse& reply, const iovec& payload) {
   expectedSize_ = payload.iov_len;
   if (reply.rows_size() > 0) {
     filling_->TakeRows(reply, payload);
-    if (follower_) filling_->DecodeRows(follower_);
     if (shouldDecompress_ && schema_->ondrel) filling_->DecompressRows();
-    if (!filling_->rows().empty()) buffer = std::move(filling_);
+    if (!follower_) buffer = std::move(filling_);
   }
+  if (follower_) Follow(reply);
   emptyScans_ = buffer ? 0 : emptyScans_ + 1;
-  if (!buffer || !follower_ || (reply.has_nextkey() && !buffer->IsFull())) return;
-  const FetchedRow& last = buffer->rows().back();
-  request_.set_startkey(follower_->NextKey({last.data, last.keyLength}));
+}
+
+void ScanFetch::Follow(const ScanResponse& reply) {
+  std::string first;
+  if (reply.rows_size() > 0) {
+    filling_->DropOthers(follower_);
+    if (!filling_->rows().empty()) first = filling_->rows().front().key().view();
+  }
+  const bool goesOn = reply.has_nextkey() && !ReachesEnd(reply.nextkey());
+  found_ = place_->Take(first, goesOn ? &reply.nextkey() : nullptr, clk::MonoMs());
+  if (found_ == Found::kRows) {
+    filling_->DecodeRows(follower_);
+    buffer = std::move(filling_);
+    place_->MoveTo(follower_->NextKey(buffer->rows().back().key()));
+  } else {
+    filling_.reset();
+  }
+  request_.set_startkey(place_->next());
 }
 
 int ScanFetch::TakeReply(const ScanResponse& reply, ScanBufferRef rows, const iovec& payload) {

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/servers/tablet_moves.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schema.h"
+#include "fs/client/fileclient/cc/tables/scanner/followerplace.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanbuffer.h"
 #include "fs/client/fileclient/cc/tables/scanner/scanrpc.h"
 #include "fs/proto/dbserver.pb.h"
@@ -23,7 +24,7 @@ struct ScanArgs {
   StringRef stopKey = {};   // exclusive, unless equal to the start key; empty: to the last row
   RowConstraint constraint = {};
   const FilterMsg* filter = nullptr;
-  int64_t rowsAtATime = 0;        // per reply; 0: as many as fit
+  int64_t rowsAtATime = 0;        // in each of the first replies; 0: as many as fit
   bool shouldFlush = false;       // include what the client itself has put before
   bool shouldDecompress = false;  // for a stream's documents
   bool isPrivilegedOp = false;
@@ -45,6 +46,7 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   // The result of the last fetch.
   ScanBufferRef buffer;                            // null: no rows
   bool isFinished() const { return isFinished_; }  // there are no more
+  Found found() const { return found_; }           // for a follower
 
   int count() const { return count_; }
   int emptyScans() const { return emptyScans_; }         // consecutive replies without rows
@@ -82,9 +84,11 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   void Refreshed(int);
 
   void PrepareRequest();
-  // Sets the start key after a reply. EPROTO when that makes no progress.
+  // Sets the start key after a reply, except for a follower. EPROTO when that makes no progress.
   int MoveOn(const ScanResponse& reply);
   void Store(const ScanResponse& reply, const iovec& payload);
+  // Decides whether the rows count, and sets the start key.
+  void Follow(const ScanResponse& reply);
   // Whether the reply may tell of keys behind the tablet's end.
   bool PassesTablet() const;
   // Whether all messages of a stream's tablet are older than those wanted.
@@ -93,6 +97,8 @@ class ScanFetch : public AsyncOp<ScanFetch> {
 
   const InodeRef table_;
   ScanFollower* const follower_;
+  std::optional<FollowerPlace> place_;  // of the follower
+  Found found_ = Found::kEnd;
   const bool shouldDecompress_;
   const bool isIndex_;
   bool shouldFlush_;

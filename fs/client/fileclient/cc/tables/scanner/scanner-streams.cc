@@ -10,6 +10,7 @@ Scanner::Ahead Scanner::LookAhead() {
   MutexLock lock(mtx_);
   return {.request = fetch_.request(),
           .expectedSize = fetch_.expectedSize(),
+          .found = fetch_.found(),
           .emptyScans = fetch_.emptyScans(),
           .error = fetchError_,
           .server = fetch_.server(),

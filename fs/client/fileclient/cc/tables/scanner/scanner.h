@@ -77,12 +77,13 @@ class Scanner {
   // scan alone or together with those of other partitions, while another thread reads the rows.
 
   struct Ahead {
-    ScanRequest request;       // for the next rows
-    size_t expectedSize = 0;   // of the next reply: the size of the last one
-    int emptyScans = 0;        // replies without rows since the last one that had some
-    int error = 0;             // from the last fetch
-    ServerIdx server = 0;      // that answered the last FetchData; 0: none has
-    bool needsRefill = false;  // there is room for more
+    ScanRequest request;        // for the next rows
+    size_t expectedSize = 0;    // of the next reply: the size of the last one
+    Found found = Found::kEnd;  // by the last fetch, unless it failed
+    int emptyScans = 0;         // replies without rows since the last one that had some
+    int error = 0;              // from the last fetch
+    ServerIdx server = 0;       // that answered the last FetchData; 0: none has
+    bool needsRefill = false;   // there is room for more
   };
   // Call it only while no fetch is running.
   Ahead LookAhead();
