@@ -118,7 +118,7 @@ class PutsTest : public test::ClientTest {
     ClientTest::TearDown();
     cluster_->Order("rows 0 0 0");
     puts().FlushPutBuffers();
-    Table::Of(*table_).TakeFlushError();
+    Table::Of(*table_).flushErrors().Take();
     EXPECT_EQ(TestPut::alive, 0);
     clientInitParams->dbPutBufSize = clientInitParams->dbPutThresholdMB = 0;
   }
@@ -329,7 +329,7 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
 
   refuse();
   EXPECT_EQ(PutNow("a", "1"), EACCES);
-  EXPECT_EQ(table.flushError(), 0);  // the caller knows
+  EXPECT_EQ(table.flushErrors().Get(), 0);  // the caller knows
   EXPECT_EQ(PutNow("a", "2"), 0);
 
   // Nobody waits for the row, so the next caller that puts is told, and so are flushes before that.
@@ -347,18 +347,18 @@ TEST_F(PutsTest, FailuresReachThoseWhoCanStillLearnOfThem) {
     PutBatch batch;
     EXPECT_EQ(Put("a", "6", &batch), 0);
     puts().FlushRange({"a"});
-    EXPECT_EQ(table.flushError(), 0);
+    EXPECT_EQ(table.flushErrors().Get(), 0);
   }
-  EXPECT_EQ(table.TakeFlushError(), EACCES);
+  EXPECT_EQ(table.flushErrors().Take(), EACCES);
   // Another caller's row in the same buffer fails, and that caller doesn't wait.
   refuse();
   EXPECT_EQ(Put("a", "7"), 0);
   EXPECT_EQ(PutNow("b", "7"), 0);
-  EXPECT_EQ(table.TakeFlushError(), EACCES);
+  EXPECT_EQ(table.flushErrors().Take(), EACCES);
   refuse();
   EXPECT_EQ(Put("b", "7"), 0);
   EXPECT_EQ(PutNow("a", "7"), EACCES);
-  EXPECT_EQ(table.flushError(), 0);
+  EXPECT_EQ(table.flushErrors().Get(), 0);
 
   // The callback is told.
   refuse();
@@ -411,14 +411,14 @@ TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
   lose(601, EACCES);
   lose(602, ENOSPC);
   Table& table = Table::Of(*table_);
-  EXPECT_EQ(table.TakeAnyFlushError(), ENOSPC);
-  EXPECT_EQ(table.TakeAnyFlushError(), 0);
-  table.SetFlushError(603, ENOSPC);
-  table.SetFlushError(603, EACCES);
-  EXPECT_EQ(table.TakeAnyFlushError(), ENOSPC);
+  EXPECT_EQ(table.flushErrors().TellAll(), ENOSPC);
+  EXPECT_EQ(table.flushErrors().TellAll(), 0);
+  table.flushErrors().Leave(603, ENOSPC);
+  table.flushErrors().Leave(603, EACCES);
+  EXPECT_EQ(table.flushErrors().TellAll(), ENOSPC);
   cluster_->Order("rows 28 1 0");  // not refused, although that is told
   lose(604, 0);
-  EXPECT_EQ(table.TakeAnyFlushError(), EINVAL);
+  EXPECT_EQ(table.flushErrors().TellAll(), EINVAL);
   EXPECT_EQ(put(601, "d"), EIO);
   EXPECT_EQ(put(602, "e"), EIO);
   EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"c", "1"}}));

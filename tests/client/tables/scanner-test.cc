@@ -399,7 +399,7 @@ TEST_P(ScannerTest, SeesFormerPuts) {
   Scanner lost(table_.get(), {.shouldFlush = true});
   EXPECT_EQ(Read(&lost, &found), 0);
   EXPECT_EQ(found, (Model{{"a", "1"}}));
-  EXPECT_EQ(Table::Of(*table_).TakeFlushError(), EACCES);
+  EXPECT_EQ(Table::Of(*table_).flushErrors().Take(), EACCES);
 }
 
 // The put of "d" takes long, and its tablet goes from "c" to "e".

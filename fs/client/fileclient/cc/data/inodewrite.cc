@@ -302,7 +302,7 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   {
     MutexLock lock(writersMtx_);
     const auto known = writers_.find(user->uid);
-    couldWrite = known != writers_.end() && IsSameUser(known->second.mayWrite, user) &&
+    couldWrite = known != writers_.end() && IsSameUser(known->second.user, user) &&
                  known->second.rights == RightsOf(attr);
     if (couldWrite && clk::MonoMs() - known->second.askedMs < kTrustedMs) return 0;
   }
@@ -325,50 +325,36 @@ void InodeWrites::MayWrite(const VexClntFileAttr& asked) {
   const IdentityRef user = ThreadUser();
   if (!user) return;
   MutexLock lock(writersMtx_);
-  Writer& writer = writers_[user->uid];
-  writer.mayWrite = user;
-  writer.rights = RightsOf(asked);
-  writer.askedMs = clk::MonoMs();
+  writers_[user->uid] = {user, RightsOf(asked), clk::MonoMs()};
 }
 
 // ---- The file's write error
 
 int InodeWrites::wbufErr() const {
-  const int err = commonErr();
+  const int err = errors_.TellAll();
   uint32_t uid, told = 0;
-  if (err || numRefusals() == 0 || inode_->client()->GetCallerUid(&uid) != 0) return err;
-  return Refusal(uid, &told);
-}
-
-int InodeWrites::Refusal(uint32_t uid, uint32_t* told) const {
-  MutexLock lock(writersMtx_);
-  const auto known = writers_.find(uid);
-  if (known == writers_.end() || known->second.refusedAs <= *told) return 0;
-  *told = known->second.refusedAs;
-  return known->second.refusal;
+  if (err || errors_.count() == 0 || inode_->client()->GetCallerUid(&uid) != 0) return err;
+  return errors_.Tell(uid, &told);
 }
 
 void InodeWrites::LeaveError(int err, bool isTold) {
   uint32_t uid;
   if ((err == EACCES || err == EPERM) && inode_->client()->GetCallerUid(&uid) == 0) {
-    MutexLock lock(writersMtx_);
-    Writer& writer = writers_[uid];
-    writer.mayWrite.reset();
-    if (isTold) return;
-    writer.refusal = err;
-    writer.refusedAs = ++numRefusals_;
+    {
+      MutexLock lock(writersMtx_);
+      writers_.erase(uid);
+    }
+    if (!isTold) errors_.Leave(uid, err);
   } else if (!isTold) {
-    int none = 0;
-    wbufErr_.compare_exchange_strong(none, err, std::memory_order_release);
+    errors_.LeaveToAll(err);
   }
 }
 
 void InodeWrites::WritersLeft() {
   MutexLock lock(mtx_);
   if (inode_->hasWriters()) return;
-  wbufErr_.store(0, std::memory_order_release);
+  errors_.Clear();
   MutexLock writers(writersMtx_);
-  numRefusals_ = 0;
   writers_.clear();
 }
 

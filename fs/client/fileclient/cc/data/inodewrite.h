@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/wbuffer.h"
 #include "fs/client/fileclient/cc/data/writebehind.h"
+#include "fs/client/fileclient/cc/data/writeerrors.h"
 #include "fs/client/fileclient/cc/fwd.h"
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/users/identity.h"
@@ -78,15 +79,8 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   // Whether the thread's user may write: 0, an errno, or EINPROGRESS. Asks the file's own server.
   int CheckRight(const VexClntFileAttr& attr, bool mayWait);
 
-  // The first failure of a flush that no writer was told of. Later writes and flushes return it,
-  // too, until all writers have closed the file. If a server refused the data, that concerns only
-  // the user who wrote it. This is for the thread's user.
-  int wbufErr() const;
-  // For callers who don't say for whom they ask: the part that concerns all users, and a user's
-  // refusal, if it came after the first `*told` ones of the file. Then `*told` becomes its number.
-  int commonErr() const { return wbufErr_.load(std::memory_order_acquire); }
-  int Refusal(uint32_t uid, uint32_t* told) const;
-  uint32_t numRefusals() const { return numRefusals_.load(std::memory_order_acquire); }
+  const WriteErrors& errors() const { return errors_; }
+  int wbufErr() const;  // what concerns the thread's user
   // `isTold`: the writer already knows, so only a refusal is remembered.
   void LeaveError(int err, bool isTold = false);
   // A server has said that the thread's user may write. `asked`: the file's attributes before that.
@@ -142,19 +136,16 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
 
   // Owner, group, mode, policy, and whether there are access expressions.
   using FileRights = std::tuple<uint32_t, uint32_t, uint32_t, uint32_t, bool>;
-  // What servers have said about a user.
+  // A user who may write, as a server has said.
   struct Writer {
-    int refusal = 0;  // of data that he had written,
-    uint32_t refusedAs = 0;
-    IdentityRef mayWrite;  // with these groups, as long as the file has these rights,
-    FileRights rights;
+    IdentityRef user;     // with these groups,
+    FileRights rights;    // as long as the file has these rights,
     int64_t askedMs = 0;  // and only for some time, as expressions may change
   };
 
   WriteBehind behind_;
-  std::atomic<int> wbufErr_{0};  // concerns all users
-  std::atomic<uint32_t> numRefusals_{0};
-  mutable Mutex writersMtx_;                                         // innermost
+  WriteErrors errors_;
+  Mutex writersMtx_;                                                 // innermost
   std::map<uint32_t, Writer> writers_ VEXA_GUARDED_BY(writersMtx_);  // by uid
   std::atomic<int64_t> openedMs_{0};   // when the open buffer was started; 0: there is none
   ListLink<InodeWrites> pendingLink_;  // IdleFlusherList

@@ -33,7 +33,8 @@ int JavaFile::AddWriter() {
   MutexLock lock(mtx_);
   if (isClosed_) return 0;
   if (writers_.empty()) file_->Opened(true);
-  writers_.try_emplace(uid, table ? table->numFlushErrors() : file_->writes().numRefusals());
+  writers_.try_emplace(uid,
+                       table ? table->flushErrors().count() : file_->writes().errors().count());
   lastWriter_.store(uid, std::memory_order_relaxed);
   return 0;
 }
@@ -41,30 +42,32 @@ int JavaFile::AddWriter() {
 int JavaFile::TakeError() {
   MutexLock lock(mtx_);
   if (Table* const table = Table::IfAny(*file_)) {
-    if (table->numFlushErrors() == 0) return 0;
+    FlushErrors& errors = table->flushErrors();
+    if (errors.count() == 0) return 0;
     for (auto& [uid, told] : writers_) {
-      if (const int err = table->TakeFlushError(uid, &told)) return err;
+      if (const int err = errors.Tell(uid, &told)) return err;
     }
-    return table->TakeAnyFlushError();
+    return errors.TellAll();
   }
   const InodeWrites* const writes = file_->writesIfAny();
-  const int err = writes ? writes->commonErr() : 0;
-  if (err || !writes || writes->numRefusals() == 0) return err;
+  if (!writes) return 0;
+  const WriteErrors& errors = writes->errors();
+  if (const int err = errors.TellAll()) return err;
+  if (errors.count() == 0) return 0;
   for (auto& [uid, told] : writers_) {
     if (writers_.size() == 1) told = 0;
-    if (const int refusal = writes->Refusal(uid, &told)) return refusal;
+    if (const int err = errors.Tell(uid, &told)) return err;
   }
   return 0;
 }
 
 int JavaFile::TakeCallersError() {
-  Table& table = Table::Of(*file_);
+  FlushErrors& errors = Table::Of(*file_).flushErrors();
   uint32_t uid;
-  if (!table.hasFlushErrors() || client_->GetCallerUid(&uid) != 0) return 0;
+  if (!errors.any() || client_->GetCallerUid(&uid) != 0) return 0;
   MutexLock lock(mtx_);
   const auto writer = writers_.find(uid);
-  return writer == writers_.end() ? table.TakeFlushError(uid)
-                                  : table.TakeFlushError(uid, &writer->second);
+  return writer == writers_.end() ? errors.Take(uid) : errors.Tell(uid, &writer->second);
 }
 
 }  // namespace vexa::fs

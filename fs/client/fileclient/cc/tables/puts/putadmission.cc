@@ -64,7 +64,7 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
     return E2BIG;
   }
   Table& table = Table::Of(*inode_);
-  if (table.hasFlushErrors() && table.TakeFlushError(uid)) {
+  if (table.flushErrors().any() && table.flushErrors().Take(uid)) {
     TRACE(Client, ERROR, "A background flush/put failed for table %s, aborting operation",
           inode_->name()->c_str());
     return EIO;
@@ -90,7 +90,7 @@ int TablePutsImpl::Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t
 bool TablePutsImpl::TryPutRow(ApiCommonPut* row, size_t size, PutBatch* batch) {
   uint32_t uid = 0;
   if (size > IovBuffer::kMaxBytes || inode_->client()->GetCallerUid(&uid) ||
-      Table::Of(*inode_).flushError(uid)) {
+      Table::Of(*inode_).flushErrors().Get(uid)) {
     return false;
   }
   const BufferedRow one(row, uid);

@@ -99,7 +99,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
     const int unwatched = buffer->FirstError([buffer](const BufferedRow& row) {
       return !row.hasCallback && !buffer->isWatched[row.part];
     });
-    if (unwatched) table.SetFlushError(buffer->uid, unwatched, buffer->hasLostRows);
+    if (unwatched) table.flushErrors().Leave(buffer->uid, unwatched, buffer->hasLostRows);
     turns_.Arrived(buffer, &next);
     for (DbClntPutBuffer* b : next) Enqueue(b);
     left_.Remove(buffer);
@@ -190,7 +190,7 @@ void TablePutsImpl::AwaitRange(uint64_t* flush, const StringRef& startKey, const
 int TablePutsImpl::FlushPutBuffers() {
   uint64_t flush = StartFlush();
   AwaitFlush(&flush, {}, {});
-  return Table::Of(*inode_).flushError();
+  return Table::Of(*inode_).flushErrors().Get();
 }
 
 void TablePutsImpl::FlushRange(std::vector<StringRef> keys) {
@@ -278,7 +278,7 @@ void TablePutsImpl::GiveUp(PutBatch* batch) {
     } else if (const int err = buffer->FirstError([&share](const BufferedRow& row) {
                  return !row.hasCallback && row.part == share.part;
                })) {
-      Table::Of(*buffer->inode).SetFlushError(buffer->uid, err, buffer->hasLostRows);
+      Table::Of(*buffer->inode).flushErrors().Leave(buffer->uid, err, buffer->hasLostRows);
     }
   }
 }
@@ -325,14 +325,14 @@ int TablePutsImpl::FlushSpecificPutBuffers(PutBatch* batch, bool shouldBlock) {
 
 int apiCommonFlushPuts(Inode* inode) {
   Table& table = Table::Of(*inode);
-  if (table.TakeFlushError()) {
+  if (table.flushErrors().Take()) {
     TRACE(Client, ERROR, "A background flush/put failed for table %s, aborting operation",
           inode->name()->c_str());
     return EIO;
   }
   TablePuts* const puts = table.putsIfAny();
   const int err = puts ? puts->FlushPutBuffers() : 0;
-  if (err) table.TakeFlushError();
+  if (err) table.flushErrors().Take();
   return err;
 }
 

@@ -340,7 +340,7 @@ void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
 
   for (const PutReplyVerdict::Refused& refused : verdict.refused) {
     Fail({refused.row}, refused.status == EACCES ? EACCES : EINVAL);
-    buffer_->hasLostRows |= !Table::IsRefusal(refused.status);
+    buffer_->hasLostRows |= !FlushErrors::IsRefusal(refused.status);
   }
   if (!verdict.refused.empty()) {
     TraceRefusal(op, reply, verdict.refused.front(), verdict.refused.size());

@@ -60,7 +60,7 @@ class TablePuts : public TableExtension {
   // Waits for all buffers of the table, and also for their rows' callbacks, unless it is called by
   // a callback. Returns the recorded error of a background flush, if rows of this user were lost,
   // but doesn't clear it: a call that returns it to the program clears it with
-  // Table::TakeFlushError.
+  // FlushErrors::Take.
   virtual int FlushPutBuffers() = 0;
   // Waits for the buffers with rows near these keys. Errors are reported only to the callers that
   // put the rows.
