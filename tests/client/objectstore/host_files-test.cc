@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/data/pagepool.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/create.h"
+#include "fs/client/fileclient/cc/names/setattr.h"
 #include "fs/client/fileclient/cc/objectstore/host_admin.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/proto/common.pb.h"
@@ -169,6 +170,22 @@ TEST_F(HostFilesTest, TheGatewayDecidesWhoWritesObjects) {
   Completion told;
   EXPECT_EQ(WriteAndClose(fh, TakePages(2), &told), 0);
   EXPECT_EQ(cluster_->Requests(fs::FileServerProgramId, fs::PermissionProc).size(), 0u);
+}
+
+// The gateway goes on before its writes are checked, so the right that it was given has to last.
+TEST_F(HostFilesTest, WhoMayWriteAPlainFileLosesNothing) {
+  const fs::InodeRef file = NewFile(client(), {.chunkSize = 1 << 20});
+  fs::VexClntFileAttr attr;
+  attr.mask = fs::ModeBit;
+  attr.mode = 0666;
+  ASSERT_EQ(SetAttr(client(), file->primaryFid(), attr, false, false, nullptr), 0);
+  ::Fid fid = fs::HostFidOf(file->primaryFid());
+  Creds other = {.uid = 7777, .numGroups = 0, .gids = {}};
+  uint64_t fh = 0;
+  ASSERT_EQ(Ask(files.openFid, fs_, &fid, O_WRONLY, &fh, &other), 0);
+  cluster_->Inject({.procedure = fs::PermissionProc, .times = -1, .status = EIO});
+  Completion told;
+  EXPECT_EQ(WriteAndClose(fh, TakePages(2), &told), 0);
 }
 
 // Pages that wait until the file has its next chunk.

@@ -17,6 +17,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
+#include "fs/client/fileclient/cc/data/inodewrite.h"
 #include "fs/client/fileclient/cc/inodetab.h"
 #include "fs/client/fileclient/cc/names/lookup.h"
 #include "fs/client/fileclient/cc/names/xattrs.h"
@@ -80,6 +81,8 @@ struct OpenFidWA : FileCall<OpenFidWA> {
   void Checked(int err) {
     if (!err && permission.granted != permission.asked) err = EACCES;
     if (err) return Complete(err);
+    // Its writes are taken before they could ask again.
+    if (permission.asked & AccessModify) open.inode->writes().MayWrite(open.attr);
     MakeStream();
   }
   void MakeStream() {
