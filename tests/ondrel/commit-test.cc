@@ -257,6 +257,9 @@ TEST_F(CommitTest, RowsOfOtherFamilies) {
     }
     Assign();
     Expect(3);
+    // No tablet begins behind the last message, even if there are such rows.
+    const StringRef ahead = keys.EncodeMsgKey("t", 0, 1, 1000, false);
+    EXPECT_EQ(cluster_->Order("split " + path_ + " " + std::string(ahead.view()))[0], "0");
     for (int i = 0; i < 3; ++i) {  // each reply is full, so the server says where to go on
       Send("t", 0, 3, 70'000);
       Expect(3, 10'000);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fs/common/ondrel/keyformat.h"
+#include "fs/proto/ondrel.pb.h"
 #include "tests/cluster/store/documents.h"
 
 namespace vexa::cluster {
@@ -42,6 +43,12 @@ void Row::Delete(int64_t until, const Schema& schema) {
     family->second.Delete(until);
     family = family->second.columns().empty() ? cells_.erase(family) : std::next(family);
   }
+}
+
+bool Row::Has(int32_t family) const {
+  return cells_.contains(family) || documents_.contains(family) ||
+         std::any_of(fresh_.begin(), fresh_.end(),
+                     [=](const Change& change) { return change.family == family; });
 }
 
 int Row::Settle(const Schema& schema) {
@@ -193,14 +200,20 @@ Table::Map::iterator Table::PlaceOf(Tablet* tablet) {
 
 // A message is sent to the tablet that holds the last possible key of its partition, but the
 // message's own key has to be in that tablet, too. So a tablet mustn't begin at a number that no
-// message has reached.
-static bool IsAheadOfMessages(const Tablet::Rows& rows, std::string_view key) {
+// message has reached. Rows of other families say nothing of that.
+static bool IsAheadOfMessages(const Tablet::Rows& rows, std::string_view key,
+                              const Schema& schema) {
   fs::StringRef partition;
   if (!fs::OndrelKeyFormat::DecodeSeqPrefix(key, nullptr, nullptr, nullptr, &partition)) {
     return false;
   }
-  const auto next = rows.lower_bound(key);
-  return next == rows.end() || !next->first.starts_with(partition.view());
+  const auto& names = fs::OndrelInternalDefaults::default_instance();
+  const fs::ColumnFamilyAttr* const messages = schema.Find(names.cfmessages());
+  for (auto row = rows.lower_bound(key);
+       row != rows.end() && row->first.starts_with(partition.view()); ++row) {
+    if (messages && row->second.Has(messages->schfamily().id())) return false;
+  }
+  return true;
 }
 
 bool Table::Split(Tablet* tablet, const std::string& key, const fs::Fid& id) {
@@ -210,7 +223,7 @@ bool Table::Split(Tablet* tablet, const std::string& key, const fs::Fid& id) {
   fs::MutexLock lowerLock(tablet->mutex);
   fs::MutexLock upperLock(upper->mutex);
   if (!tablet->Holds(key) || key == tablet->start) return false;
-  if (schema_->attr.isondreltable() && IsAheadOfMessages(tablet->rows, key)) return false;
+  if (schema_->attr.isondreltable() && IsAheadOfMessages(tablet->rows, key, *schema_)) return false;
   upper->start = key;
   upper->end = std::exchange(tablet->end, key);
   for (auto row = tablet->rows.lower_bound(key); row != tablet->rows.end();) {

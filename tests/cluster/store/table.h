@@ -51,6 +51,7 @@ class Row {
   // Deletes what was written up to this time; kLatest: everything.
   void Delete(int64_t until, const Schema& schema);
 
+  bool Has(int32_t family) const;
   // Applies the puts; has to be called before the functions below. If one of the puts is malformed,
   // it returns EIO from then on.
   int Settle(const Schema& schema);
