@@ -753,12 +753,18 @@ TEST_F(WritesTest, RefusedWritersFailAlone) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(third.pwrite(i, "x", 1), 1);
   EXPECT_EQ(third.closeFile(true), 0);
   EXPECT_EQ(timesAsked(), 5u);
+  // Nor does a container that moves.
+  cluster_->Inject({.procedure = PermissionProc, .times = 2, .status = ESTALE});
+  InodePlus fourth(file, OUTPUT_STREAM, user(4252));
+  EXPECT_EQ(fourth.pwrite(0, "x", 1), 1);
+  EXPECT_EQ(fourth.closeFile(true), 0);
+  EXPECT_EQ(timesAsked(), 8u);
   {
     clk::TestTime time;
     time.Advance(60'000);
     cluster_->Inject({.procedure = PermissionProc, .status = EIO});
     for (int i = 0; i < 3; ++i) EXPECT_EQ(other.pwrite(i, "x", 1), 1);
-    EXPECT_EQ(timesAsked(), 6u);
+    EXPECT_EQ(timesAsked(), 9u);
   }
 
   // The right is lost while data is on its way.

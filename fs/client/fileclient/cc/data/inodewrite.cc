@@ -311,7 +311,9 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   if (const int err = client.GetCallerUid(&uid)) return err;
   if (uid == client.identity()->user->uid) return 0;  // the program acts for itself
   if (!mayWait) return EINPROGRESS;
-  const int err = hasAccess(client, inode_->primaryFid(), AccessModify);
+  int err = hasAccess(client, inode_->primaryFid(), AccessModify);
+  // While the container moves, that may be answered as often as a write, which is tried again, too.
+  if (err == ESTALE) err = hasAccess(client, inode_->primaryFid(), AccessModify);
   if (err == 0) return 0;
   // After other failures, it is left to the servers of the data.
   const bool isFinal =
