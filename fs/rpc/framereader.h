@@ -120,7 +120,7 @@ class FrameReader {
   bool IsAuthRequest() const;
   bool IsTicketRefusal() const;
   bool KnowsSessionKey(const RpcBinding& binding) const;
-  bool IsOurs(const RpcBinding& binding) const;
+  bool IsOurs() const;
   bool IsReplay(RpcConnection* conn);
   void TakeNextSessionKey(RpcBinding* binding);
 

@@ -64,16 +64,6 @@ RpcWorkArea* RpcBindingInstance::RetrieveCallWA(const RpcBinding* binding,
   return wa;
 }
 
-const RpcConnection* RpcBindingInstance::FindAuthentication(const RpcHeader& request) const {
-  const uint32_t callId = request.callid(), epoch = request.epoch();
-  const RpcWorkArea* wa = callsTab_[(callId + epoch) % kCallsTabSize].Front();
-  while (wa && (!wa->isAuthRequest || wa->callId != callId || wa->callEpoch != epoch ||
-                wa->connId != request.connid())) {
-    wa = RpcWACallChain::Next(wa);
-  }
-  return wa ? wa->conn : nullptr;
-}
-
 void RpcBindingInstance::FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn,
                                           int err) {
   for (RpcWACallChain& chain : callsTab_) {

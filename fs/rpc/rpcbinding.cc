@@ -82,13 +82,6 @@ RpcConnection* RpcBinding::AddIp(const IpAddr& ip, bool wellKnown) {
   return slot;
 }
 
-const RpcConnection* RpcBinding::FindSender(uint32_t connId) const {
-  const auto* const end = std::end(peer_);
-  const auto* const found = std::find_if(
-      peer_, end, [connId](const RpcConnection& c) { return c.socket_ && c.myConnId_ == connId; });
-  return found == end ? nullptr : found;
-}
-
 RpcBindingInstance& RpcBinding::rbi() const { return *RpcBindingInstance::Get(iid_, moduleIdx_); }
 
 RpcServer& RpcBinding::server() const { return *RpcServer::Get(iid_, moduleIdx_); }
@@ -139,7 +132,8 @@ bool RpcBinding::RedFlags(uint32_t flags) {
 RpcBindingInstance::RpcBindingInstance(int instance, int serverIndex)
     : iid_(instance),
       serverId_(serverIndex),
-      nextEpoch_(static_cast<uint32_t>(GenerateUid_64())),
+      beforeEpochs_(static_cast<uint32_t>(GenerateUid_64())),
+      lastEpoch_(beforeEpochs_),
       scratchHeader_(new RpcHeader) {}
 
 RpcBindingInstance* RpcBindingInstance::Get(int instance, int serverIndex) {

@@ -423,8 +423,6 @@ class RpcBinding {
 
   RpcBindingInstance& rbi() const;
   RpcServer& server() const;
-  // The open connection to which we gave that id, or null.
-  const RpcConnection* FindSender(uint32_t connId) const;
   // The connections in use are those below numIps_.
   RpcConnection* conn(int i) { return &peer_[peerIndex_[i]]; }
   const RpcConnection* conn(int i) const { return &peer_[peerIndex_[i]]; }
@@ -560,7 +558,11 @@ class RpcBindingInstance {
   RpcBinding* AllocRpcBinding();
   // Call it when nothing uses the binding any more.
   void Recycle(RpcBinding* binding);
-  uint32_t NextEpoch() { return nextEpoch_.fetch_add(1, std::memory_order_relaxed) + 1; }
+  uint32_t NextEpoch() { return lastEpoch_.fetch_add(1, std::memory_order_relaxed) + 1; }
+  bool HasUsedEpoch(uint32_t epoch) const {
+    const uint32_t last = lastEpoch_.load(std::memory_order_relaxed);
+    return last - epoch < last - beforeEpochs_;  // they may start again at 0
+  }
   // Ids are unique among all bindings, because a peer may see several of them as one.
   uint32_t NextConnId() { return lastConnId_.fetch_add(1, std::memory_order_relaxed) + 1; }
 
@@ -586,8 +588,6 @@ class RpcBindingInstance {
   // For the reader of a reply: takes the call out of the table, so that nothing else ends it. Null
   // when it isn't there any more, or was sent again and this answers the copy that got lost.
   RpcWorkArea* RetrieveCallWA(const RpcBinding* binding, const RpcHeader& answer);
-  // Where that authentication of ours was sent, if it has no answer yet. Null when it isn't ours.
-  const RpcConnection* FindAuthentication(const RpcHeader& request) const;
   // Starts the work area's time-out, if it has one.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMs);
   // Every call ends here: this takes it out of all queues and tables, frees its frame and posts the
@@ -659,7 +659,8 @@ class RpcBindingInstance {
   using BindingList = LinkedList<RpcBinding, &RpcBinding::freeLink_>;
   BindingList availList_ VEXA_GUARDED_BY(bindingAllocMtx);
 
-  std::atomic<uint32_t> nextEpoch_;
+  const uint32_t beforeEpochs_;
+  std::atomic<uint32_t> lastEpoch_;
   std::atomic<uint32_t> lastConnId_{0};
 
   // Only the server thread uses this.

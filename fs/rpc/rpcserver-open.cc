@@ -214,7 +214,7 @@ bool FrameReader::CheckSender() {
     // The binding was found by addresses that any peer can claim. Only a peer that has
     // authenticated on it knows its key.
     wrong = "a request without the session key";
-  } else if (prefix_.sealed && hdr_.request() && IsOurs(*binding)) {
+  } else if (prefix_.sealed && hdr_.request() && IsOurs()) {
     wrong = "one of our own requests";
   } else if (prefix_.sealed && hdr_.request() && IsReplay(conn)) {
     wrong = "a request that was sent before";
@@ -246,21 +246,19 @@ bool FrameReader::KnowsSessionKey(const RpcBinding& binding) const {
          SameKey(key, binding.unusedSessionKey_.get());
 }
 
-// Both sides seal with the same keys, so somebody on the way could send our own requests back to
-// us. A process that calls itself gets them, too, but on the connection on which it has sent them.
-bool FrameReader::IsOurs(const RpcBinding& binding) const {
+// Both sides seal with the same keys, also on later connections while the peer keeps them, so
+// somebody on the way could send our own requests back to us. A process that calls itself gets
+// them, too, but on the connection on which it has sent them.
+bool FrameReader::IsOurs() const {
   const RpcServer& server = socket_.server;
-  const bool isBindings =
-      hdr_.epoch() == binding.epoch_ && (!hdr_.has_myid() || hdr_.myid() == server.hostId());
-  const RpcConnection* sentOn = nullptr;
-  if (isBindings) {
-    sentOn = binding.FindSender(hdr_.connid());
-  } else if (IsAuthRequest()) {
-    // It begins a binding of its own here, and our answer would pass for the other peer's.
-    sentOn = server.rbi().FindAuthentication(hdr_);
-  }
-  if (sentOn && sentOn->socket_) return !AreEndsOfOne(sentOn->socket_->fd, socket_.fd);
-  return isBindings;
+  if (hdr_.has_myid() && hdr_.myid() != server.hostId()) return false;
+  if (!server.rbi().HasUsedEpoch(hdr_.epoch())) return false;
+  bool isCallToItself = false;
+  server.ForEachConnection([&](const RpcConnection* conn) {
+    isCallToItself |=
+        conn->myConnId_ == hdr_.connid() && AreEndsOfOne(conn->socket_->fd, socket_.fd);
+  });
+  return !isCallToItself;
 }
 
 // An attacker could record a connection and send the frames again on another one, even after the

@@ -535,6 +535,41 @@ TEST_F(RpcSecureTest, CallsToOthersAreNotExecutedHere) {
   tap.Recorded();
 }
 
+// The same after the connection on which they were sent, while the peer keeps the session key.
+TEST_F(RpcSecureTest, CallsOfEarlierConnectionsAreNotExecutedHere) {
+  IpAddr ip;
+  if (RpcThr::GetLocalIpAddresses(&ip, 1) == 0) GTEST_SKIP() << "needs an outside address";
+  uint32_t uid = 0;
+  RpcBinding* const lasting = Between(kClient, kOther, Port(kClient), 1);
+  Become(4711, lasting);
+  ASSERT_EQ(0, Call(lasting, &uid));
+
+  Wiretap first(ip, Port(kOther)), second(ip, Port(kOther));
+  std::string call;
+  const Wiretap::Attack copy = [&](std::string* frame, bool*) { call = *frame; };
+  const Wiretap::Attack sendBack = [&](std::string* frame, bool* isAnswer) {
+    *frame = call;
+    *isAnswer = true;
+  };
+  for (Wiretap* const tap : {&first, &second}) {
+    RpcBinding* const binding = BindingTo(tap->port(), {ip});
+    ASSERT_EQ(0, Call(binding, &uid));
+    const int calls = WhoAmI::calls;
+    tap->AttackNext(tap == &first ? &copy : &sendBack);
+    CredentialsMsg request, reply;
+    const RpcCall again = {.program = 1400,
+                           .procedure = 1,
+                           .request = {.msg = &request},
+                           .reply = &reply,
+                           .timeoutMs = 2000};
+    EXPECT_EQ(tap == &first ? 0 : EFAULT, RpcThr::SendRequest(binding, again));
+    EXPECT_EQ(calls + (tap == &first), WhoAmI::calls);
+    RpcThr::CloseBinding(binding);
+    tap->Recorded();
+  }
+  RpcThr::CloseBinding(lasting);
+}
+
 // One of a client's two connections has ended; the other one still uses the session key.
 TEST_F(RpcSecureTest, RecordedConnectionsAreNotServedAgain) {
   IpAddr ips[RpcBinding::MaxIps];

@@ -335,11 +335,15 @@ TEST_F(SignOnTest, ASilentClusterHoldsUpNoTicket) {
   std::vector<std::thread> threads;
   threads.emplace_back([&] { EXPECT_EQ(SignOnTo("one"), 0); });
   EXPECT_TRUE(test::Eventually([] { return IsConnectedTo("0100007F:1D13"); }));
+  const int64_t beginMs = clk::MonoMs();
   threads.emplace_back([&] { EXPECT_EQ(SignOnTo("two"), 0); });
+  time.Advance(1500);
   EXPECT_TRUE(test::Eventually([&] {
-    time.Advance(5);
+    time.Advance(1);
     return TicketOf("two") != two;
   }));
+  // Those who wait longer would all use the same token.
+  EXPECT_LT(clk::MonoMs() - beginMs, 5000);
 
   // Who comes now gets what the others get.
   const std::string renewed = TicketOf("two");

@@ -82,9 +82,18 @@ size_t TakeReply(char* data, size_t size, size_t count, void* reply) {
   return length;
 }
 
+struct Wait {
+  int64_t timeoutMs;
+  const std::function<void(int64_t)>& waits;
+  int64_t beginMs = clk::MonoMs();
+};
+
 // Called at least once a second.
-int CheckTime(void* deadlineMs, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-  return clk::MonoMs() >= *static_cast<int64_t*>(deadlineMs);
+int CheckTime(void* arg, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  const Wait& wait = *static_cast<Wait*>(arg);
+  const int64_t ms = clk::MonoMs() - wait.beginMs;
+  wait.waits(ms);
+  return ms >= wait.timeoutMs;
 }
 
 std::string UrlForm(const IpAddr& address) {
@@ -94,7 +103,8 @@ std::string UrlForm(const IpAddr& address) {
 }  // namespace
 
 int HttpsPost(const HttpsServer& server, const std::string& path, const std::string& body,
-              int64_t timeoutMs, bool verbose, std::string* reply, std::string* error) {
+              int64_t timeoutMs, bool verbose, const std::function<void(int64_t)>& waits,
+              std::string* reply, std::string* error) {
   const Curl* const curl = GetCurl(error);
   if (!curl) return -1;
   const std::unique_ptr<CURL, decltype(curl->cleanup)> request(curl->init(), curl->cleanup);
@@ -128,9 +138,9 @@ int HttpsPost(const HttpsServer& server, const std::string& path, const std::str
   reply->clear();
   set(CURLOPT_WRITEFUNCTION, &TakeReply);
   set(CURLOPT_WRITEDATA, reply);
-  int64_t deadlineMs = clk::MonoMs() + timeoutMs;
+  Wait wait = {timeoutMs, waits};
   set(CURLOPT_XFERINFOFUNCTION, &CheckTime);
-  set(CURLOPT_XFERINFODATA, &deadlineMs);
+  set(CURLOPT_XFERINFODATA, &wait);
   set(CURLOPT_NOPROGRESS, 0L);
 
   const NoSigPipe noSignal;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "fs/common/ipaddr.h"
@@ -20,8 +21,9 @@ struct HttpsServer {
 
 // Waits at most `timeoutMs`. An answer with an error status is a failure. 0, or libcurl's error
 // code with its text; -1 without libcurl. With `verbose`, libcurl writes what it does to standard
-// error.
+// error. Meanwhile, calls `waits` at least once a second with the milliseconds so far.
 int HttpsPost(const HttpsServer& server, const std::string& path, const std::string& body,
-              int64_t timeoutMs, bool verbose, std::string* reply, std::string* error);
+              int64_t timeoutMs, bool verbose, const std::function<void(int64_t)>& waits,
+              std::string* reply, std::string* error);
 
 }  // namespace vexa::fs

@@ -35,6 +35,7 @@ constexpr size_t kMaxFile = 16 << 20;
 constexpr char kDefaultToken[] = "/tmp/vexaToken";
 constexpr uint16_t kLoginPort = 7443;
 constexpr int64_t kTimeoutMs = 30000;  // for each address
+constexpr int64_t kTurnMs = 1500;      // FileLock waits long enough for a few
 
 std::string GetLogTime() {
   const int64_t now = clk::WallMs();
@@ -168,7 +169,7 @@ struct SignOn {
   std::set<std::string> closedClusters = {};  // whose new tickets don't open
 
   bool SendRequestInternal(const std::string& cluster, const ZUVEHost& host, const IpAddr& address,
-                           Answer* answer);
+                           std::optional<FileLock>* turn, Answer* answer);
   Answer AskCluster(const ClusterConfEntry& cluster);
   int WriteTicket(const std::string& cluster, const std::string& ticket);
 };
@@ -181,16 +182,20 @@ int UpdateTokens(const char* path, const GetJwtTicketResponse& response) {
 
 // Returns whether the server sent a ticket.
 bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& host,
-                                 const IpAddr& address, Answer* answer) {
+                                 const IpAddr& address, std::optional<FileLock>* turn,
+                                 Answer* answer) {
   GetJwtTicketRequest request;
   request.set_authtoken(isDefaultToken ? ReadDefaultToken() : ReadToken(accessTokenPath));
   if (refreshTokenPath) request.set_refreshtoken(ReadToken(refreshTokenPath));
   if (userName) request.set_username(userName);
 
+  const auto endTurn = [turn](int64_t ms) {
+    if (ms >= kTurnMs) turn->reset();
+  };
   std::string reply, bytes, error;
   if (const int err = HttpsPost({address, kLoginPort, host.host, trustStorePath}, "/login/token",
                                 hsm::base64_encode(request.SerializeAsString()), kTimeoutMs,
-                                verbose, &reply, &error)) {
+                                verbose, endTurn, &reply, &error)) {
     if (err == CURLE_HTTP_RETURNED_ERROR) answer->wasRefused = true;
     fprintf(stderr, "HTTP(s) Request failed with ZUVE %s: %s\n", address.toString().c_str(),
             error.c_str());
@@ -224,19 +229,19 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
 }
 
 Answer SignOn::AskCluster(const ClusterConfEntry& cluster) {
-  // A token may be good for one request only, so processes and threads take turns. A silent cluster
-  // holds up the others for a few seconds.
-  const FileLock turn(accessTokenPath);
-  std::string tickets;
-  ReadTicketFile(ticketPath, &tickets);
-  if (!isFirst) isFirst = tickets == formerTickets;
   Answer answer;
-  const std::string_view line = FindLine(tickets, cluster.name);
-  answer.hasTicket = !line.empty() && line != FindLine(formerTickets, cluster.name);
-  if (answer.hasTicket) return answer;  // another process has got it meanwhile
   for (const ZUVEHost& host : cluster.hosts) {
     for (const IpAddr& address : host.ips) {
-      if (SendRequestInternal(cluster.name, host, address, &answer)) return answer;
+      // A token may be good for one request only, so processes and threads take turns. A silent
+      // cluster holds up the others only for a moment.
+      std::optional<FileLock> turn(accessTokenPath);
+      std::string tickets;
+      ReadTicketFile(ticketPath, &tickets);
+      if (!isFirst) isFirst = tickets == formerTickets;
+      const std::string_view line = FindLine(tickets, cluster.name);
+      answer.hasTicket = !line.empty() && line != FindLine(formerTickets, cluster.name);
+      if (answer.hasTicket) return answer;  // another process has got it meanwhile
+      if (SendRequestInternal(cluster.name, host, address, &turn, &answer)) return answer;
     }
   }
   return answer;
