@@ -287,6 +287,23 @@ TEST_F(PutsTest, RowsBehindALostOneFailSoon) {
   EXPECT_LT(cluster_->Requests(DBServerProgramId, PutProc).size(), 3 * kPuts);
 }
 
+// A tablet that was busy for long may still be refused for a moment, as it has moved.
+TEST_F(PutsTest, RowsFollowATabletThatWasBusyBeforeItMoved) {
+  cluster_->Log();
+  cluster_->Order("rows 11 1 0");
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .skip = 1,
+                    .times = 2,
+                    .status = ESTALE});
+  EXPECT_EQ(Put("a", "1"), 0);
+  puts().StartFlush();
+  EXPECT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
+  test::testTime.Advance(5000);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}}));
+}
+
 // Others may always put new rows, so readers of many rows wait only once.
 TEST_F(PutsTest, RangeFlushesIncludeOnlyFormerPuts) {
   Create({}, {"m"});
