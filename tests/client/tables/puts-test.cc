@@ -32,6 +32,7 @@
 #include "fs/rpc/rpcbinding.h"
 #include "tests/support/clienttest.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fasttime.h"
 #include "tests/support/storedrows.h"
 
 namespace vexa::fs {
@@ -266,6 +267,41 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
   Model expected;
   for (const Model& model : models) expected.insert(model.begin(), model.end());
   EXPECT_EQ(Stored(), expected);
+}
+
+// While a tablet is refused for good, a row that waits for another one doesn't wait as long again.
+TEST_F(PutsTest, RowsBehindALostOneFailSoon) {
+  const test::FastTime fast;
+  cluster_->Log();
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = PutProc, .times = -1, .status = ESTALE});
+  constexpr size_t kPuts = 30;
+  std::atomic<size_t> failed{0};
+  for (size_t i = 0; i < kPuts; ++i) {
+    const auto done = [&](int err) { failed += err == ESTALE; };
+    EXPECT_EQ(Put(new TestPut("a", "1", TYPE_PUT_ROW_ASYNC, done)), 0);
+    puts().StartFlush();
+  }
+  puts().FlushPutBuffers();
+  EXPECT_EQ(failed, kPuts);
+  EXPECT_LT(cluster_->Requests(DBServerProgramId, PutProc).size(), 3 * kPuts);
+}
+
+// A tablet that was busy for long may still be refused for a moment, as it has moved.
+TEST_F(PutsTest, RowsFollowATabletThatWasBusyBeforeItMoved) {
+  cluster_->Log();
+  cluster_->Order("rows 11 1 0");
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .skip = 1,
+                    .times = 2,
+                    .status = ESTALE});
+  EXPECT_EQ(Put("a", "1"), 0);
+  puts().StartFlush();
+  EXPECT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
+  test::testTime.Advance(5000);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(Stored(), (Model{{"a", "1"}}));
 }
 
 // Others may always put new rows, so readers of many rows wait only once.

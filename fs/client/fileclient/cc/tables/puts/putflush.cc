@@ -78,12 +78,15 @@ void TablePutsImpl::SawUpdate(uint64_t time) {
 void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   Table& table = Table::Of(*inode_);
   if (buffer->sender->schemaVersionOld()) table.schema().StartUpdate(buffer->inQueue);
-  bool hasCallbacks = false;
+  bool hasCallbacks = false, hasStaleRows = false;
   int firstError = 0;
   for (BufferedRow& row : buffer->rows) {
     hasCallbacks |= row.hasCallback;
     if (firstError == 0) firstError = row.err;
-    if (row.err == ESTALE && row.put->areStale) *row.put->areStale = true;
+    if (row.err == ESTALE) {
+      hasStaleRows = true;
+      if (row.put->areStale) *row.put->areStale = true;
+    }
     // Callers of rows without callbacks may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);
@@ -101,7 +104,10 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
     });
     if (unwatched) table.flushErrors().Leave(buffer->uid, unwatched, buffer->hasLostRows);
     turns_.Arrived(buffer, &next);
-    for (DbClntPutBuffer* b : next) Enqueue(b);
+    for (DbClntPutBuffer* b : next) {
+      b->isBehindStale = hasStaleRows;
+      Enqueue(b);
+    }
     left_.Remove(buffer);
     if (hasCallbacks) {
       buffer->state = DbClntPutBuffer::kArrived;

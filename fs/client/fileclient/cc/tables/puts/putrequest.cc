@@ -284,10 +284,11 @@ int PutSender::Route(BatchedPutOp* op) {
   if (const int err = table_.tablets().GetTabletEntry(key(op->rows.front()), &op->tablet)) {
     return err;
   }
-  // A tablet that moves may be refused for a moment by the servers of both places.
+  // A tablet that moves may be refused for a moment by the servers of both places. Rows behind
+  // others that have waited in vain needn't wait again.
   constexpr int64_t kMoveMs = 2000;
   if (op->why.IsFinal(op->staleTablet, op->tablet->fid_) &&
-      clk::MonoMs() - op->tries.beganMs >= kMoveMs) {
+      (buffer_->isBehindStale || clk::MonoMs() - op->staleSinceMs >= kMoveMs)) {
     return op->why.error;
   }
   const auto rest = std::find_if(op->rows.begin() + 1, op->rows.end(),
@@ -383,6 +384,8 @@ void PutSender::Again(const BatchedPutOp& op, std::vector<uint32_t> rows,
     next.tablet = nullptr;
     next.why = verdict;
     next.staleTablet = op.tablet->fid_;
+    const bool wasStale = op.why.IsFinal(op.staleTablet, op.tablet->fid_);
+    next.staleSinceMs = wasStale ? op.staleSinceMs : clk::MonoMs();
   }
   ops_.push_back(std::move(next));
 }

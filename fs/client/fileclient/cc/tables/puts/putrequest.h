@@ -78,6 +78,7 @@ class PutSender {
 
     TabletVerdict why = {};  // why the tablet must be looked up
     Fid staleTablet = {};
+    int64_t staleSinceMs = 0;
   };
 
   void Prepare();
