@@ -26,16 +26,25 @@ std::atomic<int> RpcBinding::timeoutSeconds_{300};
 std::atomic<int> RpcBinding::connectTimeoutMillis_{0};
 std::atomic<uint32_t> RpcBinding::inactiveThreshold100Millis_{0};
 
-bool GetPeer(int sock, IpAddr* ip, uint16_t* port) {
+static bool GetEnd(int (*get)(int, sockaddr*, socklen_t*), int sock, IpAddr* ip, uint16_t* port) {
   sockaddr_storage storage;
   sockaddr* const addr = reinterpret_cast<sockaddr*>(&storage);
   socklen_t len = sizeof(storage);
-  if (getpeername(sock, addr, &len) != 0) return false;
-  SocketAddr peer;
-  peer.CopyFrom(addr);
-  *ip = peer.ip();
-  *port = peer.port();
+  if (get(sock, addr, &len) != 0) return false;
+  SocketAddr end;
+  end.CopyFrom(addr);
+  *ip = end.ip();
+  *port = end.port();
   return ip->valid() && *port != 0;
+}
+
+bool GetPeer(int sock, IpAddr* ip, uint16_t* port) { return GetEnd(&getpeername, sock, ip, port); }
+
+bool AreEndsOfOne(int sock, int other) {
+  IpAddr ip, peerIp;
+  uint16_t port, peerPort;
+  return GetEnd(&getsockname, sock, &ip, &port) && GetPeer(other, &peerIp, &peerPort) &&
+         SocketAddr(ip, port).Equals(peerIp, peerPort);
 }
 
 RpcBinding::RpcBinding() {

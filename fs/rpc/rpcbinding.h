@@ -701,5 +701,7 @@ uint64_t NameOf(const void* object);
 
 // The other end of a socket; false when it has none.
 bool GetPeer(int sock, IpAddr* ip, uint16_t* port);
+// Whether two sockets of this process are connected to each other.
+bool AreEndsOfOne(int sock, int other);
 
 }  // namespace vexa::fs

@@ -3,8 +3,6 @@
 // A frame is clear, or sealed with one of two keys. The first request of a connection, and
 // authentication, bring a ticket; the user key inside of it seals them. All others are sealed with
 // the session key that authentication gave to both sides.
-#include <sys/socket.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -22,19 +20,6 @@ namespace {
 constexpr int kNoBinding = 72;
 
 bool SameKey(const Key& a, const Key* b) { return b && !a.key().empty() && a.key() == b->key(); }
-
-// Whether two sockets of this process are connected to each other.
-bool AreEndsOfOne(int sock, int other) {
-  sockaddr_storage storage;
-  sockaddr* const addr = reinterpret_cast<sockaddr*>(&storage);
-  socklen_t len = sizeof(storage);
-  if (getsockname(sock, addr, &len) != 0) return false;
-  SocketAddr own;
-  own.CopyFrom(addr);
-  IpAddr ip;
-  uint16_t port;
-  return GetPeer(other, &ip, &port) && own.Equals(ip, port);
-}
 
 }  // namespace
 

@@ -183,14 +183,21 @@ CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
   return readOrGiveUUID(p11, hSession, key, outUUID);
 }
 
+// Some modules keep labels with a zero byte at the end, and compare them byte for byte.
+template <typename F>
+static CK_RV TryLabels(const std::string& label, F find) {
+  const CK_RV rv = find(label + '\0');
+  return rv == CKR_ATTRIBUTE_VALUE_INVALID ? find(label) : rv;
+}
+
 CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                 const char* clusterName, std::string* outUUID) {
   if (!keyName || !clusterName) return CKR_ARGUMENTS_BAD;
   std::string label;
   if (const CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label)) return rv;
-  // Some modules keep labels with a zero byte at the end, and compare them byte for byte.
-  CK_RV rv = getAESKeyUUIDByName(p11, hSession, label + '\0', outUUID);
-  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) rv = getAESKeyUUIDByName(p11, hSession, label, outUUID);
+  const CK_RV rv = TryLabels(label, [&](const std::string& kept) {
+    return getAESKeyUUIDByName(p11, hSession, kept, outUUID);
+  });
   if (rv == CKR_OK) {
     HSM_LOG(kHsmInfo, "Key with name %s found on KMIP server", label.c_str());
   } else {
@@ -204,12 +211,11 @@ CK_RV getAESKeys(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::s
                  std::vector<std::string>* uuids) {
   constexpr size_t kMaxKeys = 256;
   uuids->clear();
-  std::vector<CK_OBJECT_HANDLE> keys(kMaxKeys);
-  CK_RV rv = Find(p11, hSession, Attribute(CKA_LABEL, label + '\0'), &keys);
-  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
+  std::vector<CK_OBJECT_HANDLE> keys;
+  CK_RV rv = TryLabels(label, [&](const std::string& kept) {
     keys.resize(kMaxKeys);
-    rv = Find(p11, hSession, Attribute(CKA_LABEL, label), &keys);
-  }
+    return Find(p11, hSession, Attribute(CKA_LABEL, kept), &keys);
+  });
   if (rv != CKR_OK) return rv;
   for (const CK_OBJECT_HANDLE key : keys) {
     std::string uuid;
