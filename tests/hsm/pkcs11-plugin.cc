@@ -10,6 +10,7 @@
 // the end. After a violation it ends the process. TEST_TOKEN_FAIL="C_FindObjects=5 ..." makes
 // functions fail with that value. With TEST_TOKEN_MS=5, each call takes 5 ms more. With
 // TEST_TOKEN_RIVAL=ID, another machine makes a key of the same name whenever one is generated here.
+// A token without a serial number can't be read.
 #include <fcntl.h>
 #include <p11-kit/pkcs11.h>
 #include <sys/file.h>
@@ -199,6 +200,7 @@ CK_RV GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info) {
   if (call.rv) return call.rv;
   const Store store;
   const Token& token = store.tokens.at(slot - firstSlot);
+  if (token.serial.empty()) return CKR_TOKEN_NOT_RECOGNIZED;
   *info = {};
   Fill(info->serialNumber, sizeof info->serialNumber, token.serial);
   Fill(info->label, sizeof info->label, token.label);

@@ -292,7 +292,8 @@ TEST_F(HsmClientTest, KeepsItsKeysAmongSpareOnes) {
 TEST_F(HsmClientTest, FindsItsTokenAmongOthers) {
   ASSERT_EQ(store_.SetUp("file"), 0);
   const std::string tokens = test::ReadFile(store_.token);
-  std::ofstream(store_.token) << "token x53302d31 x61 x31 x31\n" << tokens;  // "S0-1"
+  // One that can't be read, and "S0-1".
+  std::ofstream(store_.token) << "token x x62 x31 x31\ntoken x53302d31 x61 x31 x31\n" << tokens;
   EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), store_.zuveKey);
 }
 
