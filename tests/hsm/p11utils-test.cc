@@ -11,6 +11,7 @@
 #include <set>
 #include <vector>
 
+#include "fs/common/clock.h"
 #include "fs/hsm/src/common/findslot.h"
 #include "fs/hsm/src/common/library.h"
 #include "fs/hsm/src/common/settings.h"
@@ -22,6 +23,7 @@ namespace {
 
 class P11UtilsTest : public testing::Test {
  protected:
+  P11UtilsTest() { time_.SkipSleeps(); }
   void TearDown() override { unsetenv("TEST_TOKEN_FAIL"); }
   int NumKeys() {
     std::ifstream in(store_.token);
@@ -30,6 +32,7 @@ class P11UtilsTest : public testing::Test {
     return count;
   }
   test::KeyStore store_;
+  clk::TestTime time_;
 };
 
 TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
@@ -67,6 +70,7 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
 
 // Each process finds no key at first. Every second one is on another machine, with other settings.
 TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
+  time_.SkipSleeps(false);
   {
     const test::KeyStoreSession s("kmip");
   }  // initialises the token
@@ -107,33 +111,27 @@ TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
   EXPECT_EQ(named, std::vector{anew});
 }
 
-// Two set-ups may leave the name to each other's key.
-TEST_F(P11UtilsTest, ASpareKeyGetsItsNameBackIfNoOtherHasIt) {
+// Another machine makes a key at the same time, and is gone then.
+TEST_F(P11UtilsTest, OfTwoKeysOneKeepsTheName) {
   const test::KeyStoreSession s("kmip");
-  const pid_t process = fork();
-  if (process == 0) {
-    setenv("TEST_TOKEN_MS", "10", 1);
-    std::string uuid;
-    _exit(generateOrGetAESKey(s.p11, s.session, "k", "c1", nullptr, nullptr, &uuid) != CKR_OK ||
-          uuid != "key-0");
-  }
-  const auto waitFor = [&](const std::string& label) {
-    std::string uuid;
-    for (int i = 0; i < 5000 && uuid != "key-0"; ++i) {
-      usleep(1000);
-      getAESKeyUUIDByName(s.p11, s.session, label, &uuid);
-    }
-    return uuid == "key-0";
+  struct Case {
+    const char *name, *rival, *fault;
+  } cases[] = {
+      {"smaller", "a", ""},
+      {"larger", "z", ""},
+      {"name refused", "y", "C_GenerateKey=0x13"},
   };
-  EXPECT_TRUE(waitFor("c1-k"));
-  std::string uuid;
-  EXPECT_EQ(generateAESKey(s.p11, s.session, "k", "c1", "first", nullptr, &uuid), CKR_OK);
-  EXPECT_TRUE(waitFor("key-0"));
-  EXPECT_EQ(renameAESKey(s.p11, s.session, "first", "first"), CKR_OK);
-  int status = -1;
-  waitpid(process, &status, 0);
-  EXPECT_EQ(status, 0);
-  EXPECT_TRUE(waitFor("c1-k"));
+  for (const Case& c : cases) {
+    setenv("TEST_TOKEN_RIVAL", c.rival, 1);
+    setenv("TEST_TOKEN_FAIL", c.fault, 1);
+    std::string uuid;
+    EXPECT_EQ(generateOrGetAESKey(s.p11, s.session, c.name, "c1", nullptr, nullptr, &uuid), CKR_OK);
+    EXPECT_EQ(uuid, c.rival) << c.name;
+    unsetenv("TEST_TOKEN_RIVAL");
+    std::vector<std::string> named;
+    EXPECT_EQ(getAESKeys(s.p11, s.session, std::string("c1-") + c.name, &named), CKR_OK);
+    EXPECT_EQ(named, std::vector<std::string>{c.rival});
+  }
 }
 
 // Another process has changed the settings while the module runs here. The test's module refuses

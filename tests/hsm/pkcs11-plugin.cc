@@ -8,7 +8,9 @@
 // It checks that callers follow the standard: they make one call at a time, only while the module
 // runs, with one search for each session and one login for the process, and leave nothing open at
 // the end. After a violation it ends the process. TEST_TOKEN_FAIL="C_FindObjects=5 ..." makes
-// functions fail with that value. With TEST_TOKEN_MS=5, each call takes 5 ms more.
+// functions fail with that value. With TEST_TOKEN_MS=5, each call takes 5 ms more. With
+// TEST_TOKEN_RIVAL=ID, another machine makes a key of the same name whenever one is generated here.
+// A token without a serial number can't be read.
 #include <fcntl.h>
 #include <p11-kit/pkcs11.h>
 #include <sys/file.h>
@@ -198,6 +200,7 @@ CK_RV GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info) {
   if (call.rv) return call.rv;
   const Store store;
   const Token& token = store.tokens.at(slot - firstSlot);
+  if (token.serial.empty()) return CKR_TOKEN_NOT_RECOGNIZED;
   *info = {};
   Fill(info->serialNumber, sizeof info->serialNumber, token.serial);
   Fill(info->label, sizeof info->label, token.label);
@@ -349,7 +352,6 @@ CK_RV SetAttributeValue(CK_SESSION_HANDLE, CK_OBJECT_HANDLE object, CK_ATTRIBUTE
 CK_RV GenerateKey(CK_SESSION_HANDLE, CK_MECHANISM* mechanism, CK_ATTRIBUTE* attributes,
                   CK_ULONG count, CK_OBJECT_HANDLE* handle) {
   Call call("C_GenerateKey");
-  if (call.rv) return call.rv;
   if (!loggedIn) return CKR_USER_NOT_LOGGED_IN;
   if (mechanism->mechanism != CKM_AES_KEY_GEN) return CKR_MECHANISM_INVALID;
   Store store;
@@ -378,6 +380,11 @@ CK_RV GenerateKey(CK_SESSION_HANDLE, CK_MECHANISM* mechanism, CK_ATTRIBUTE* attr
     key.value.resize(length);
     std::ifstream("/dev/urandom").read(key.value.data(), static_cast<std::streamsize>(length));
   }
+  if (const char* const rival = getenv("TEST_TOKEN_RIVAL")) {
+    store.keys.push_back({backend, rival, key.label, std::string(length, 'r')});
+    store.Save();
+  }
+  if (call.rv) return call.rv;
   store.keys.push_back(key);
   store.Save();
   *handle = 100 + store.keys.size() - 1;

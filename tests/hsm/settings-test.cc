@@ -1,5 +1,6 @@
 #include "fs/hsm/src/common/settings.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -121,6 +122,44 @@ TEST_F(SettingsTest, StoresForTheSameReaders) {
   EXPECT_FALSE(settings_->store());
   setenv("VEXAHSM_CONF", "/nowhere/conf", 1);
   EXPECT_FALSE(settings_->store());
+}
+
+// A service changes the file that root has written. Its folder is its own.
+TEST_F(SettingsTest, OpensTheFileToNobodyElse) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  constexpr gid_t kService = 12345, kShared = 12346, kRoot = 0;
+  ASSERT_EQ(chown(home_.c_str(), kService, kService), 0);
+  struct Case {
+    gid_t group;
+    mode_t mode;
+    gid_t newGroup;
+    mode_t newMode;
+  } cases[] = {
+      {kRoot, 0644, kService, 0644},
+      {kRoot, 0664, kService, 0644},
+      {kRoot, 0604, kService, 0600},
+      {kShared, 0640, kShared, 0640},
+  };
+  for (const Case& c : cases) {
+    std::filesystem::remove(path_);
+    Write("slots.removable = false\n");
+    ASSERT_EQ(chown(path_.c_str(), 0, c.group) | chmod(path_.c_str(), c.mode), 0);
+    const pid_t process = fork();
+    if (process == 0) {
+      if (setgroups(1, &kShared) != 0 || setgid(kService) != 0 || setuid(kService) != 0) _exit(2);
+      Reload();
+      settings_->setBool("slots.removable", true);
+      _exit(!settings_->store());
+    }
+    int result = -1;
+    waitpid(process, &result, 0);
+    EXPECT_EQ(result, 0);
+    struct stat status;
+    ASSERT_EQ(stat(path_.c_str(), &status), 0);
+    EXPECT_EQ(status.st_gid, c.newGroup);
+    EXPECT_EQ(status.st_mode & 07777, c.newMode) << c.mode;
+    EXPECT_EQ(Read(), "slots.removable = true\n");
+  }
 }
 
 // Each writer changes its own line, often at the same time as the other one.

@@ -14,6 +14,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -264,10 +265,35 @@ TEST_F(HsmClientTest, GivesNoKeysOfAnotherStore) {
   EXPECT_EQ(ZuveKeyOf({}), fileKey);
 }
 
+// Earlier set-ups have left several keys of each name.
+TEST_F(HsmClientTest, KeepsItsKeysAmongSpareOnes) {
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  const std::string key = store_.zuveKey, configuration = store_.home + "/conf/tokens/vxhsm.conf";
+  std::istringstream keys(test::ReadFile(store_.token));
+  std::ofstream spare(store_.token, std::ios::app);
+  for (std::string kind, backend, id, label, value; keys >> kind >> backend >> id >> label;) {
+    std::getline(keys, value);
+    if (kind != "key") continue;
+    for (const char* const digit : {"3", "7"}) {  // ids before and behind the one in use
+      spare << "key " << backend << " x" << digit << id.substr(2) << ' ' << label << " x"
+            << std::string(64, *digit) << '\n';
+    }
+  }
+  spare.close();
+  EXPECT_EQ(ZuveKeyOf({}), key);
+  ASSERT_EQ(store_.SetUp("kmip"), 0);
+  EXPECT_EQ(store_.zuveKey, key);
+  // On a machine that comes later, nothing tells which key is the cluster's.
+  std::filesystem::remove(configuration);
+  EXPECT_EQ(store_.SetUp("kmip"), 2);
+  EXPECT_FALSE(std::filesystem::exists(configuration));
+}
+
 TEST_F(HsmClientTest, FindsItsTokenAmongOthers) {
   ASSERT_EQ(store_.SetUp("file"), 0);
   const std::string tokens = test::ReadFile(store_.token);
-  std::ofstream(store_.token) << "token x53302d31 x61 x31 x31\n" << tokens;  // "S0-1"
+  // One that can't be read, and "S0-1".
+  std::ofstream(store_.token) << "token x x62 x31 x31\ntoken x53302d31 x61 x31 x31\n" << tokens;
   EXPECT_EQ(Ask(std::make_unique<VexaHSMClient>().get(), HSM_KEY_TYPE_ZUVE), store_.zuveKey);
 }
 

@@ -57,6 +57,7 @@ CK_RV Find(CK_FUNCTION_LIST* p11, const Wanted& wanted, CK_SLOT_ID* slotID) {
     if (const CK_RV rv = p11->C_GetTokenInfo(slot, &token)) {
       HSM_LOG(kHsmError, "Could not get info about the token in slot %lu, rv=0x%08lX. Error: %s",
               slot, rv, get_p11_error_string(rv));
+      if (wanted.serial) continue;  // which is another token's
       return rv;
     }
     if (wanted.freeToken) {

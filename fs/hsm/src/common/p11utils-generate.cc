@@ -1,16 +1,12 @@
 // New keys on the token.
-#include <algorithm>
 #include <cstring>
-#include <filesystem>
 #include <vector>
 
 #include "fs/common/clock.h"
-#include "fs/common/newfile.h"
 #include "fs/hsm/src/common/backend.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/osslcrypto.h"
 #include "fs/hsm/src/common/p11utils.h"
-#include "fs/hsm/src/common/settings.h"
 
 namespace vexa::fs::hsm {
 
@@ -71,61 +67,41 @@ void AddUses(KeyTemplate* key) {
   key->AddTrue(CKA_EXTRACTABLE);
 }
 
-// Whether the key that a set-up has made is to have the name, which the keys `named` have at its
-// `look`th look. Of keys that were made at the same time, the one with the smallest UUID keeps it.
-// If another doesn't lose it all the same, somebody may use that one.
-bool KeepsName(const std::string& made, const std::vector<std::string>& named, int look) {
-  constexpr int kPatience = 4;
-  return named.empty() || (made == *std::min_element(named.begin(), named.end()) &&
-                           (named.size() == 1 || look != kPatience));
-}
-
-// Gives the key with these names, or the one that `make` makes if there is none. Set-ups with the
-// same settings do so one after the other. Those on other machines may make keys at the same time:
-// after a pause, all of these are there, and everybody waits until only one has the name. The
-// others are then called by their UUIDs. They stay, as somebody may already use them.
+// Gives the key with these names, or the one that `make` makes if there is none. Other machines may
+// do so at the same time, and servers of one store tell each other late: so a key is taken only if
+// it is the only one after a pause. Until then, whoever made one that hasn't the smallest UUID
+// calls it by its UUID. So does the last one if another key stays, as somebody may use that.
 template <typename F>
 CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* keyName,
                 const char* clusterName, F make, std::string* uuid) {
-  constexpr int64_t kMinPauseMs = 100;
-  constexpr int kLooks = 10;
-  int64_t start = clk::MonoMs();
-  std::string made, label;
-  CK_RV rv = getAESKey(p11, session, keyName, clusterName, uuid);
-  if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
-    // The file itself may be replaced.
-    const FileLock lock(std::filesystem::path(SimpleConfigLoader::getConfigPath()).parent_path());
-    start = clk::MonoMs();
-    rv = getAESKey(p11, session, keyName, clusterName, uuid);
-    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
-      rv = make(uuid);
-      made = *uuid;
-    }
-  }
-  if (rv == CKR_OK) rv = getAESKeyNameWithCluster(keyName, clusterName, &label);
-  if (rv != CKR_OK) return rv;
-
-  const int64_t pauseMs = std::max(kMinPauseMs, 2 * (clk::MonoMs() - start));
-  std::string name = label;  // of the key made here
-  std::vector<std::string> named;
-  for (int look = 0;; ++look) {
+  constexpr int64_t kPauseMs = 1000;
+  constexpr int kPatience = 3, kLooks = 6;
+  std::string label, made;  // `made` is the key from here, while it has the name
+  CK_RV error = getAESKeyNameWithCluster(keyName, clusterName, &label);
+  if (error != CKR_OK) return error;
+  int64_t pauseMs = 0;
+  for (int look = 0; look < kLooks; ++look) {
     clk::SleepMs(pauseMs);
-    rv = getAESKeys(p11, session, label, &named);
-    if (rv != CKR_OK && rv != CKR_ATTRIBUTE_VALUE_INVALID) return rv;
-    if (look == kLooks) break;
-    const std::string& wanted = made.empty() || KeepsName(made, named, look) ? label : made;
-    if (wanted != name) {
-      if (renameAESKey(p11, session, made, wanted) == CKR_OK) name = wanted;
-    } else if (named.size() == 1) {
-      break;
+    const int64_t start = clk::MonoMs();
+    std::vector<std::string> named;
+    // The first look reads no UUID, as another set-up may be about to give its key one.
+    const CK_RV rv = getAESKeys(p11, session, label, look == 0 ? nullptr : &named);
+    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
+      if (error != CKR_OK) return error;
+      if (look == 0) error = make(&made);  // many stores refuse a name that was taken meanwhile
+    } else if (rv != CKR_OK) {
+      return rv;
+    } else if (named.size() == 1 && (made.empty() || made == named[0])) {
+      *uuid = named[0];
+      return CKR_OK;
+    } else if (!made.empty() && (named[0] < made || look == kPatience) &&
+               renameAESKey(p11, session, made, made) == CKR_OK) {
+      made.clear();
     }
+    pauseMs = kPauseMs + 2 * (clk::MonoMs() - start);  // others' calls take as long
   }
-  if (named.size() > 1) {
-    HSM_LOG(kHsmError, "%zu keys have the name %s. The first one is used", named.size(),
-            label.c_str());
-  }
-  if (!named.empty()) *uuid = named[0];  // some tokens show new keys late
-  return CKR_OK;
+  error = getAESKey(p11, session, keyName, clusterName, uuid);  // logs which keys there are
+  return error == CKR_OK ? CKR_GENERAL_ERROR : error;
 }
 
 bool IsRefusedTemplate(CK_RV rv) {

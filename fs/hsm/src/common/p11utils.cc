@@ -8,7 +8,10 @@
 #include <vector>
 
 #include "fs/common/guid.h"
+#include "fs/hsm/src/common/backend.h"
+#include "fs/hsm/src/common/file_configuration.h"
 #include "fs/hsm/src/common/findslot.h"
+#include "fs/hsm/src/common/kmip_configuration.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/osslcrypto.h"
 
@@ -170,6 +173,7 @@ CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
 
 CK_RV getAESKeyNameWithCluster(const char* keyName, const char* clusterName, std::string* label) {
   constexpr size_t kMaxLabel = 256;
+  if (!keyName || !clusterName) return CKR_ARGUMENTS_BAD;
   *label = std::string(clusterName) + "-" + keyName;
   if (label->size() <= kMaxLabel) return CKR_OK;
   HSM_LOG(kHsmError, "Key name too long, max %lu bytes", kMaxLabel);
@@ -190,38 +194,68 @@ static CK_RV TryLabels(const std::string& label, F find) {
   return rv == CKR_ATTRIBUTE_VALUE_INVALID ? find(label) : rv;
 }
 
-CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
-                const char* clusterName, std::string* outUUID) {
-  if (!keyName || !clusterName) return CKR_ARGUMENTS_BAD;
-  std::string label;
-  if (const CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label)) return rv;
-  const CK_RV rv = TryLabels(label, [&](const std::string& kept) {
-    return getAESKeyUUIDByName(p11, hSession, kept, outUUID);
-  });
-  if (rv == CKR_OK) {
-    HSM_LOG(kHsmInfo, "Key with name %s found on KMIP server", label.c_str());
-  } else {
-    HSM_LOG(kHsmInfo, "Key with name %s not found on KMIP server. Error: %s", label.c_str(),
-            get_p11_error_string(rv));
+// If the machine's configuration names one of these keys, only that one remains.
+static void KeepConfiguredKey(CK_FUNCTION_LIST* p11, std::vector<std::string>* uuids) {
+  KMIPConfiguration kmip;
+  FileConfiguration file;
+  StoreConfiguration* const both[] = {&kmip, &file};
+  StoreConfiguration& config = *both[getModuleBackend() == "file"];
+  std::vector<std::string> serials;
+  getTokenSerials(p11, &serials);
+  config.readConfigFile(serials);
+  for (const std::string& uuid :
+       {config._coreKekUUID, config._commonKekUUID, config._zuveKeyUUID, config._dareKeyUUID}) {
+    if (std::find(uuids->begin(), uuids->end(), uuid) == uuids->end()) continue;
+    HSM_LOG(kHsmInfo, "Of %zu keys with the same name, the configuration names %s", uuids->size(),
+            uuid.c_str());
+    uuids->assign(1, uuid);
   }
-  return rv;
 }
 
 CK_RV getAESKeys(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& label,
                  std::vector<std::string>* uuids) {
   constexpr size_t kMaxKeys = 256;
-  uuids->clear();
   std::vector<CK_OBJECT_HANDLE> keys;
   CK_RV rv = TryLabels(label, [&](const std::string& kept) {
     keys.resize(kMaxKeys);
     return Find(p11, hSession, Attribute(CKA_LABEL, kept), &keys);
   });
-  if (rv != CKR_OK) return rv;
+  if (rv != CKR_OK || !uuids) return rv;
+  uuids->clear();
   for (const CK_OBJECT_HANDLE key : keys) {
     std::string uuid;
     if ((rv = readOrGiveUUID(p11, hSession, key, &uuid)) != CKR_OK) return rv;
     if (std::find(uuids->begin(), uuids->end(), uuid) == uuids->end()) uuids->push_back(uuid);
   }
+  std::sort(uuids->begin(), uuids->end());
+  if (uuids->size() > 1) KeepConfiguredKey(p11, uuids);
+  return CKR_OK;
+}
+
+CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
+                const char* clusterName, std::string* outUUID) {
+  std::string label;
+  std::vector<std::string> uuids;
+  CK_RV rv = getAESKeyNameWithCluster(keyName, clusterName, &label);
+  if (rv == CKR_OK) rv = getAESKeys(p11, hSession, label, &uuids);
+  if (rv != CKR_OK) {
+    HSM_LOG(kHsmInfo, "Key with name %s not found on KMIP server. Error: %s", label.c_str(),
+            get_p11_error_string(rv));
+    return rv;
+  }
+  if (uuids.size() > 1) {
+    std::string all;
+    for (const std::string& uuid : uuids) all += ' ' + uuid;
+    HSM_LOG(
+        kHsmError,
+        "%zu keys have the name %s, and this machine's configuration names none of them:%s. "
+        "Give other names to all but the one that the cluster uses, and try again. On a machine "
+        "that uses it, a set-up logs which one that is",
+        uuids.size(), label.c_str(), all.c_str());
+    return CKR_GENERAL_ERROR;
+  }
+  HSM_LOG(kHsmInfo, "Key with name %s found on KMIP server", label.c_str());
+  *outUUID = uuids[0];
   return CKR_OK;
 }
 

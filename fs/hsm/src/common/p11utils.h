@@ -33,9 +33,11 @@ CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
 CK_RV getAESKeyNameWithCluster(const char* keyName, const char* clusterName, std::string* label);
 CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                           const std::string& label, std::string* outUUID);
+// Fails if there are several keys with these names, unless the machine's configuration names one.
 CK_RV getAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                 const char* clusterName, std::string* outUUID);
-// All keys with this label, in the token's order.
+// All keys with this label, in the order of their UUIDs; only the one that the machine's
+// configuration names, if there is one. Null: just tells whether there are any.
 CK_RV getAESKeys(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& label,
                  std::vector<std::string>* uuids);
 CK_RV renameAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const std::string& UUID,
@@ -50,8 +52,9 @@ CK_RV generateAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE h
                                       const char* keyName, const char* clusterName,
                                       const char* inUUID, const char* inRekeyUUID,
                                       std::string* outUUID, std::string* keyMaterial);
-// These create a key only when it is certain that the token has none with these names. If several
-// programs do so at once, all get the same key.
+// These create a key only when it is certain that the token has none with these names, and choose
+// among several like getAESKey. If several programs do so at once, all get the same key. They take
+// a second or more.
 CK_RV generateOrGetAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                           const char* clusterName, const char* inUUID, const char* inRekeyUUID,
                           std::string* outUUID);

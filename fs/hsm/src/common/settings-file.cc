@@ -149,6 +149,16 @@ static std::string Changed(std::string_view text, std::map<std::string, std::str
   return result;
 }
 
+// Other accounts read the file, too. Only root can always restore its owner and group. Without the
+// old group, a member of either one may do only what all others could, too.
+static int GiveToReaders(int fd, const struct stat& old) {
+  mode_t mode = old.st_mode & 07777;
+  if (fchown(fd, -1, old.st_gid) != 0) mode &= ~077u | ((mode >> 3 & mode & 7) * 011);
+  if (fchmod(fd, mode) != 0) return errno;
+  (void)!fchown(fd, old.st_uid, -1);
+  return 0;
+}
+
 bool SimpleConfigLoader::storeConfiguration(const std::map<std::string, std::string>& changes) {
   const std::string path = getConfigPath();
   for (const auto& [key, value] : changes) {
@@ -168,13 +178,9 @@ bool SimpleConfigLoader::storeConfiguration(const std::map<std::string, std::str
   }
   const std::string changed = Changed(content, changes);
   if (changed == content) return true;
-  // Other accounts read the file, too.
   NewFile file(path);
   int err = file.Write(changed);
-  if (!err && (fchown(file.fd(), old.st_uid, old.st_gid) != 0 ||
-               fchmod(file.fd(), old.st_mode & 07777) != 0)) {
-    err = errno;
-  }
+  if (!err) err = GiveToReaders(file.fd(), old);
   if (!err) err = file.Replace();
   if (!err) return true;
   fprintf(stderr, "Error writing to output configuration file %s: %s\n", path.c_str(),
