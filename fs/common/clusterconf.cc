@@ -135,13 +135,13 @@ ClusterConfParser::ClusterConfParser(const char* path, bool takeOptions)
   }
 }
 
-const ClusterConfEntry* ClusterConfParser::GetNextEntry() {
+const ClusterConfEntry* ClusterConfParser::GetNextEntry(const char* name) {
   // A last line without a line end may not be completely written yet.
   size_t end;
   while ((end = text_.find('\n', pos_)) != std::string::npos) {
     const std::string_view line(text_.data() + pos_, end - pos_);
     pos_ = end + 1;
-    if (line.starts_with('#')) continue;
+    if (line.starts_with('#') || (name && !SameCluster(ClusterNameOf(line), name))) continue;
     if (ParseClusterLine(line, kMaxHosts, takeOptions_, &entry_)) return &entry_;
   }
   return nullptr;
@@ -155,9 +155,7 @@ const char* ClusterConfParser::GetDefaultClusterName() {
 
 const ClusterConfEntry* ClusterConfParser::FindEntry(const char* name) {
   pos_ = 0;
-  const ClusterConfEntry* entry = GetNextEntry();
-  while (entry && !SameCluster(entry->name, name)) entry = GetNextEntry();
-  return entry;
+  return GetNextEntry(name);
 }
 
 }  // namespace vexa::fs

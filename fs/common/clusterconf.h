@@ -70,8 +70,9 @@ class ClusterConfParser {
   explicit ClusterConfParser(const char* path, bool takeOptions = true);
   ClusterConfParser(const char* text, size_t size) : text_(text, size) {}
 
-  // The next valid line, or null at the end.
-  const ClusterConfEntry* GetNextEntry();
+  // The next valid line, or null at the end. With a name, others are skipped, and the names of
+  // their hosts aren't looked up.
+  const ClusterConfEntry* GetNextEntry(const char* name = nullptr);
   // These search from the start of the list. GetNextEntry then continues after the entry that they
   // found.
   const char* GetDefaultClusterName();

@@ -1,8 +1,10 @@
 #include "fs/common/newfile.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -56,9 +58,15 @@ static bool IsSameFile(int fd, const std::string& path) {
 
 FileLock::FileLock(const std::string& path) {
   constexpr int64_t kMaxWaitMs = 5000, kPauseMs = 2;
+  constexpr int kFlags = O_CLOEXEC | O_NONBLOCK;
+  // On SMB, nobody can read a locked file, and replacing an open one destroys it.
+  struct statfs system;
+  if (statfs(path.c_str(), &system) == 0 && system.f_type == SMB2_SUPER_MAGIC) return;
   const int64_t deadlineMs = clk::MonoMs() + kMaxWaitMs;
   while (true) {
-    fd_ = KeepOffStandardStreams(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    fd_ = open(path.c_str(), O_RDWR | kFlags);  // NFS locks no others
+    if (fd_ < 0) fd_ = open(path.c_str(), O_RDONLY | kFlags);
+    fd_ = KeepOffStandardStreams(fd_);
     if (fd_ < 0) return;
     while (flock(fd_, LOCK_EX | LOCK_NB) != 0) {
       if (errno != EWOULDBLOCK || clk::MonoMs() >= deadlineMs) return;

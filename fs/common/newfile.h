@@ -38,8 +38,8 @@ class NewFile {
 
 // A lock for code that reads a file, changes the content and replaces the file. It also works
 // between processes, if all of them take it before they read. Any user who may read the file can
-// hold the lock, so the wait ends after a few seconds; then, and when there is no file, the caller
-// goes on without it.
+// hold the lock, so the wait ends after a few seconds; then, when there is no file, and on SMB, the
+// caller goes on without it.
 class FileLock {
  public:
   explicit FileLock(const std::string& path);
@@ -48,7 +48,7 @@ class FileLock {
   FileLock& operator=(const FileLock&) = delete;
 
  private:
-  int fd_;
+  int fd_ = -1;
 };
 
 }  // namespace vexa::fs

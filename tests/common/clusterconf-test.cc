@@ -1,11 +1,23 @@
 #include "fs/common/clusterconf.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
 #include <fstream>
 
 #include "fs/common/cluster_options.h"
 #include "tests/support/tempdir.h"
+
+static std::string lookedUp;
+
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                           addrinfo** found) {
+  lookedUp += std::string(name) + " ";
+  static const auto next =
+      reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  return next(name, service, hints, found);
+}
 
 namespace vexa::fs {
 namespace {
@@ -97,6 +109,20 @@ TEST(ClusterConf, NamesAndAddresses) {
   host.ResolveName("127.0.0.1");
   ASSERT_EQ(host.ips.size(), 1u);
   EXPECT_EQ(host.ips[0].ipv4(), 0x7f000001u);
+}
+
+// While a name service is away, each look-up can take many seconds.
+TEST(ClusterConf, OnlyTheHostsOfTheWantedCluster) {
+  const std::string text =
+      "#b 127.4\na 127.1\nb no-such-host.invalid\n B 127.2\nb 127.3\nc 127.5\n";
+  ClusterConfParser list(text.data(), text.size());
+  lookedUp.clear();
+  const ClusterConfEntry* const entry = list.FindEntry("b");
+  ASSERT_NE(entry, nullptr);
+  EXPECT_EQ(Print(*entry), "B 127.2(127.0.0.2 7222)");
+  EXPECT_EQ(lookedUp.find("127.1"), std::string::npos) << lookedUp;
+  EXPECT_NE(lookedUp.find("127.2"), std::string::npos) << lookedUp;
+  EXPECT_EQ(list.FindEntry("#b"), nullptr);
 }
 
 TEST(ClusterConf, ListOfTheInstallation) {

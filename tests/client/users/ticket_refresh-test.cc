@@ -26,10 +26,12 @@ namespace vexa::fs {
 
 // Stands in for the identity provider. Its ticket lies ready beside the token.
 static std::atomic<int> exchanges = 0;
+static std::atomic<int64_t> exchangeMs = 0;
 int getTicketFromToken(const char*, const char* token, const char* ticket, bool, const char*,
                        const char*, const char*, const char*, bool* wasRefused) {
   *wasRefused = false;
   ++exchanges;
+  clk::SleepMs(exchangeMs);
   return rename((std::string(token) + ".ticket").c_str(), ticket);
 }
 
@@ -189,6 +191,40 @@ TEST_F(TicketRefresh, TokenBringsTickets) {
   Issue(next, "71");
   EXPECT_TRUE(TakesNewGroup(*client, 71, &time));
   EXPECT_GE(exchanges, 3);  // how often depends on when the client checks
+  ReleaseClient(client, WhenUnused::kPurge);
+}
+
+// If the program ended during the exchange, the next token would be lost.
+TEST_F(TicketRefresh, TicketsThatEndSoonAreRenewedWhileConnecting) {
+  const std::string token = cluster_->home() + "/token", next = token + ".ticket";
+  std::ofstream(token) << "token";
+  setenv("VEXA_JWT_TOKEN_LOCATION", token.c_str(), 1);
+  clk::TestTime time;
+  const int ahead = static_cast<int>(clk::WallSec() - ::time(nullptr));
+  Issue(Ticket(), "80", ahead + 50);
+  Issue(next, "81", ahead + 50);
+  exchangeMs = 100;
+  int err = 0;
+  VexClient* client = connectCluster("local", {}, &err);
+  ASSERT_NE(client, nullptr) << err;
+  EXPECT_FALSE(std::filesystem::exists(next));
+  EXPECT_EQ(client->identity()->user->gids, std::vector<uint32_t>({81}));
+  ReleaseClient(client, WhenUnused::kPurge);
+
+  // The ticket is still good, so nobody waits long for a silent provider.
+  const int before = exchanges;
+  exchangeMs = 600'000;
+  std::atomic<bool> connected = false;
+  std::thread connects([&] {
+    client = connectCluster("local", {}, &err);
+    connected = true;
+  });
+  EXPECT_TRUE(test::Eventually([&] { return exchanges > before; }));
+  EXPECT_FALSE(connected);
+  time.Advance(5000);
+  connects.join();
+  ASSERT_NE(client, nullptr) << err;
+  time.Advance(600'000);
   ReleaseClient(client, WhenUnused::kPurge);
 }
 

@@ -22,6 +22,7 @@
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/common/clock.h"
+#include "fs/common/newfile.h"
 #include "fs/common/security.h"
 #include "tests/support/cluster.h"
 #include "tests/support/eventually.h"
@@ -140,9 +141,9 @@ TEST_F(SignOnTest, ClustersThatGiveNoneKeepTheirTickets) {
     EXPECT_EQ(SignOn(), -1) << fault;
     EXPECT_EQ(test::ReadFile(ticket_), before) << fault;
     SetFault(0, "");
-    // What is lost on the way may have used up the token.
-    if (fault == std::string("cut") || fault == std::string("line"))
-      Write(token_, test::ReadFile(tokens_).substr(0, 32));
+    // What is lost on the way may have used up the token. Without a ticket, the next one still
+    // comes.
+    if (fault == std::string("cut")) Write(token_, test::ReadFile(tokens_).substr(0, 32));
   }
   EXPECT_EQ(FilesInHome(), files);  // nothing is left behind
   // Only one of the two is trusted.
@@ -287,6 +288,11 @@ bool IsConnectedTo(const std::string& address) {
   return false;
 }
 
+bool IsAsleep(pid_t thread) {
+  const std::string state = test::ReadFile("/proc/self/task/" + std::to_string(thread) + "/stat");
+  return state.find(") S") != std::string::npos;
+}
+
 // Connects like a program that has no ticket yet.
 TEST_F(SignOnTest, ClientsOfTwoClusters) {
   setenv("VEXA_JWT_TOKEN_LOCATION", token_.c_str(), 1);
@@ -352,14 +358,45 @@ TEST_F(SignOnTest, ASilentClusterHoldsUpNoTicket) {
     last = gettid();
     EXPECT_EQ(SignOn(), 0);
   });
-  EXPECT_TRUE(test::Eventually([&] {
-    const std::string state = test::ReadFile("/proc/self/task/" + std::to_string(last) + "/stat");
-    return state.find(") S") != std::string::npos;
-  }));
+  EXPECT_TRUE(test::Eventually([&] { return IsAsleep(last); }));
   time.Advance(30'000);
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(TicketOf("two"), renewed);
   EXPECT_EQ(TicketOf("one"), one);
+}
+
+TEST_F(SignOnTest, OtherClustersHoldUpNobodyInVain) {
+  ASSERT_EQ(SignOn(), 0);
+  const std::string one = TicketOf("one"), two = TicketOf("two");
+  clk::TestTime time;
+  SetFault(1, "silent");
+  std::atomic<pid_t> ids[2] = {};
+  std::atomic<int> done = 0;
+  std::vector<std::thread> threads;
+  {
+    const FileLock turn(token_);  // of another process
+    for (std::atomic<pid_t>& id : ids) {
+      threads.emplace_back([&] {
+        id = gettid();
+        EXPECT_EQ(SignOnTo("one"), 0);
+        ++done;
+      });
+      EXPECT_TRUE(test::Eventually([&] { return IsAsleep(id); }));
+    }
+  }
+  // One asks the other cluster, too.
+  EXPECT_TRUE(test::Eventually([&] { return done == 1; }));
+  EXPECT_NE(TicketOf("one"), one);
+  EXPECT_TRUE(test::Eventually([] { return IsConnectedTo("0200007F:1D13"); }));
+  EXPECT_EQ(done, 1);
+  time.Advance(30'000);
+  for (std::thread& thread : threads) thread.join();
+
+  // Who is refused can't use the others' tickets.
+  SetFault(0, "status");
+  SetFault(1, "");
+  EXPECT_EQ(SignOnTo("one"), -1);
+  EXPECT_EQ(TicketOf("two"), two);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@ namespace vexa::fs {
 
 constexpr int64_t kRetryRdmaMs = 3600'000;
 constexpr int64_t kRetryThreadMs = 100;
+constexpr int64_t kMaxLoginMs = 5000;
 
 void ClientThreads::StartPeriodic(const std::string& name, int periodSec,
                                   std::function<void()> pass) {
@@ -66,11 +67,21 @@ void ClientThreads::StartMonitorThread() {
   const int given = clientInitParams->ticketRefreshInterval;
   const int period = given > 0 ? given : 30;
   StartPeriodic("ClientMonitor", period, [this, period] { Monitor(period); });
+  if (!client_->ticket() || !client_->ticket()->hasToken()) return;
+  // A token may be good for one log-in only. If a short program ended meanwhile, the next one would
+  // be lost.
+  const int64_t end = clk::MonoMs() + kMaxLoginMs;
+  MutexLock lock(mtx_);
+  while (!isTicketChecked_ && ticketChecked_.WaitUntil(mtx_, end)) {
+  }
 }
 
 void ClientThreads::Monitor(int periodSec) {
   if (ClientTicket* const ticket = client_->ticket()) {
     ticket->CheckAndRefresh(int64_t{2} * periodSec);
+    MutexLock lock(mtx_);
+    isTicketChecked_ = true;
+    ticketChecked_.NotifyAll();
   }
 
   GTrace* const trace = GT.load(std::memory_order_acquire);

@@ -17,6 +17,8 @@ class ClientThreads {
   explicit ClientThreads(VexClient* client) : client_(client) {}
   ~ClientThreads() { StopAll(); }
 
+  // Returns once the ticket is renewed, if that is due and a token brings tickets. But a log-in
+  // that takes long goes on without the caller.
   void StartMonitorThread();
 
   // Runs `pass` at once, or as soon as the system allows a thread, and then every `periodSec`
@@ -39,7 +41,9 @@ class ClientThreads {
   Mutex mtx_;
   CondVar stop_;
   CondVar stopped_;
+  CondVar ticketChecked_;
   bool stopping_ VEXA_GUARDED_BY(mtx_) = false;
+  bool isTicketChecked_ VEXA_GUARDED_BY(mtx_) = false;
   std::set<std::string> running_ VEXA_GUARDED_BY(mtx_);
 };
 

@@ -22,6 +22,8 @@ class ClientTicket {
   // missing ticket, and fails without one. 0 or an errno.
   int Start();
 
+  bool hasToken() const { return !tokenPath_.empty(); }
+
   // Gets a new ticket if this one expires within `marginSec`. Whenever the file has a new ticket,
   // the client and all connections take that.
   void CheckAndRefresh(int64_t marginSec);

@@ -4,6 +4,9 @@
 #define CURL_DISABLE_TYPECHECK
 #include <curl/curl.h>
 #include <dlfcn.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -96,6 +99,14 @@ int CheckTime(void* arg, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
   return ms >= wait.timeoutMs;
 }
 
+// A host that is switched off takes seconds instead of minutes. libcurl's own limit for connecting
+// holds for the TLS handshake, too, which slow servers need time for.
+int LimitTries(void*, curl_socket_t socket, curlsocktype) {
+  constexpr int kRetries = 2;
+  setsockopt(socket, IPPROTO_TCP, TCP_SYNCNT, &kRetries, sizeof kRetries);
+  return CURL_SOCKOPT_OK;
+}
+
 std::string UrlForm(const IpAddr& address) {
   return address.family() == IPV6 ? "[" + address.toString() + "]" : address.toString();
 }
@@ -138,6 +149,7 @@ int HttpsPost(const HttpsServer& server, const std::string& path, const std::str
   reply->clear();
   set(CURLOPT_WRITEFUNCTION, &TakeReply);
   set(CURLOPT_WRITEDATA, reply);
+  set(CURLOPT_SOCKOPTFUNCTION, &LimitTries);
   Wait wait = {timeoutMs, waits};
   set(CURLOPT_XFERINFOFUNCTION, &CheckTime);
   set(CURLOPT_XFERINFODATA, &wait);

@@ -215,7 +215,7 @@ bool SignOn::SendRequestInternal(const std::string& cluster, const ZUVEHost& hos
   const std::string& ticket = response.vexaticket();
   const bool good = !ticket.empty() && ticket.find_first_of(" \t\r\n") == std::string::npos;
   // First the token, which nobody would give again.
-  const int tokenStatus = good ? UpdateTokens(accessTokenPath, response) : -1;
+  const int tokenStatus = UpdateTokens(accessTokenPath, response);
   const int err = good ? WriteTicket(cluster, ticket) : 0;
   answer->hasTicket = good && err == 0;
   if (err) {
@@ -323,8 +323,10 @@ int getTicketFromToken(const char* userName, const char* accessTokenPath, const 
   if (const ClusterConfEntry* const own = cluster ? list.FindEntry(cluster) : nullptr) {
     answer = ask(*own);
   }
-  // Otherwise another process is asking the rest.
-  if (signOn.isFirst.value_or(true)) {
+  // Without that ticket, the others are of no use to this program. If another thread or process has
+  // got it, that one asks the rest.
+  const bool isRefused = answer.wasRefused && !answer.hasTicket;
+  if (!isRefused && signOn.isFirst.value_or(!answer.hasTicket)) {
     answer.Add(AskOnce(file, beginNs, [&] {
       Answer all;
       ClusterConfParser rest(clusterConfPath, false);

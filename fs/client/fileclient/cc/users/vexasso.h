@@ -3,10 +3,11 @@
 
 namespace vexa::fs {
 
-// Sends the token in a file to every cluster of the cluster list, `cluster` first, writes each
-// ticket at once to another file, and replaces the token by the new one that comes with it. If a
-// cluster sends none, its old ticket stays in the file. Returns 0 when there is a new ticket, even
-// if another thread or process has just got it, else -1.
+// Sends the token in a file to every cluster of the cluster list, writes each ticket at once to
+// another file, and replaces the token by the new one that comes back. `cluster` comes first, and
+// if it refuses, the others aren't asked. If a cluster sends no ticket, its old one stays in the
+// file. Returns 0 when there is a new ticket, even if another thread or process has just got it,
+// else -1.
 //
 // Null paths stand for defaults; the default token has to be a file of root's or of the process's
 // user. Waits for the network, up to 30 seconds for each address of a cluster that doesn't answer.
