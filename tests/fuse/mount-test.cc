@@ -284,6 +284,22 @@ TEST_P(MountTest, RemovedDirectoriesAreEmpty) {
   )");
 }
 
+// Programs take tables for links, which they replace, or remove once they have copied them.
+TEST_P(MountTest, TablesStay) {
+  cluster_.Order("stream table 1");
+  Run(dir_, R"(
+    before=$(readlink ../table)
+    ln -s elsewhere table
+    tar cf archive table
+    set +e
+    cp -a table ..
+    tar xf archive -C ..
+    mv ../table )" +
+                local_ + R"(
+    rm ../table
+    [ $(readlink ../table) = $before ])");
+}
+
 // Programs that walk through a mount find what is in volumes.
 TEST_P(MountTest, VolumesAreDirectories) {
   const std::string dir = mounted_->path() + "/projects/sub";

@@ -199,7 +199,8 @@ void Link(fuse_req_t req, fuse_ino_t ino, fuse_ino_t parent, const char* name) {
        &task->attr);
 }
 
-// The library has to know what the name leads to: the file may be open.
+// The library has to know what the name leads to: the file may be open. Tables stay, as programs
+// take them for links.
 void Remove(fuse_req_t req, fuse_ino_t parent, const char* name) {
   const TaskRef task = NewTask(req, parent, name);
   const auto then = [req, task](int err) {
@@ -209,7 +210,7 @@ void Remove(fuse_req_t req, fuse_ino_t parent, const char* name) {
     }
     Call(
         req, remove_ll, remove_async_ll, [task](int e) { fuse_reply_err(task->req, e); },
-        &task->fid, task->name.c_str(), &task->child, false, false);
+        &task->fid, task->name.c_str(), &task->child, false, true);
   };
   Call(req, lookup_ll, lookup_async_ll, then, &task->fid, task->name.c_str(), &task->child,
        &task->attr);

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/api_support/xattr_aces.h"
 #include "fs/client/fileclient/cc/client.h"
 #include "fs/client/fileclient/cc/libhdfs/handles.h"
+#include "fs/client/fileclient/cc/names/create.h"
 #include "fs/client/fileclient/cc/names/links.h"
 #include "fs/client/fileclient/cc/names/open.h"
 #include "fs/client/fileclient/cc/names/volumes.h"
@@ -155,6 +156,18 @@ TEST_F(AcesTest, TreeWithLinks) {
   Link("/tree/sub", "beside", "../../beside/file");
   Link("/tree/sub/deep", "dead", "/nowhere");
   Link("/", "toTree", "tree/sub/../../tree");
+  // These can't have expressions.
+  cluster_->Order("stream messages 1");
+  ASSERT_EQ(hdfsRename(fs_, "/messages", "/tree/messages"), 0);
+  CreateOp pipe;
+  ASSERT_EQ(lookupattr(fs_->clnt, "/tree", nullptr, &pipe.parent), 0);
+  pipe.name = "pipe";
+  pipe.isDevice = true;
+  pipe.attr.filesubType = FSTDevPipe;
+  ASSERT_EQ(pipe.Wait(*fs_->clnt), 0);
+  for (const char* path : {"/tree/messages", "/tree/pipe"}) {
+    EXPECT_EQ(Set(path, {.readAce = "u:5"}, true, true), EINVAL) << path;
+  }
   ASSERT_EQ(Set("/toTree", {.readAce = "u:5"}, true, true), 0);
   const Expressions expected = {{AceRead, " u:5"}};
   for (const char* path :

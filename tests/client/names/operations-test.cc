@@ -221,6 +221,8 @@ TEST_F(OperationsTest, OneReplyLost) {
       0);
   const InodeRef file = Create(dir_, "file");
   const Fid fid = file->primaryFid();
+  cluster_->Order("volume Lost 1");
+  const VolumeMount mount = {.parent = dir_, .name = "mount", .volName = "Lost"};
   const auto remove = [&](const char* name, bool isDirectory) {
     RemoveOp op(dir_, name, isDirectory);
     op.isKnown = true;
@@ -274,6 +276,8 @@ TEST_F(OperationsTest, OneReplyLost) {
          return entries.size() == 7 ? err : EIO;
        },
        0},
+      {"mount", VolMountProc, [&] { return MountVolume(*client_, mount); }, 0},
+      {"unmount", VolUnmountProc, [&] { return UnmountVolume(*client_, mount); }, 0},
   };
   for (const auto& c : cases) {
     cluster_->Log();
@@ -285,7 +289,16 @@ TEST_F(OperationsTest, OneReplyLost) {
   for (const char* name : {"new", "pipe", "made", "link", "second", "newer", "file"}) {
     Lookup(name, 0, true);
   }
-  for (const char* name : {"old", "gone", "empty"}) Lookup(name, ENOENT, true);
+  for (const char* name : {"old", "gone", "empty", "mount"}) Lookup(name, ENOENT, true);
+
+  // Somebody else was faster.
+  ASSERT_EQ(createVolLink(*client_, "Lost", dir_, "mount", true, false), 0);
+  cluster_->Inject({.program = FileServerProgramId,
+                    .procedure = VolMountProc,
+                    .apply = false,
+                    .reply = false,
+                    .close = true});
+  EXPECT_EQ(MountVolume(*client_, mount), EEXIST);
 }
 
 // All requests of a walk are made as the walk's user.

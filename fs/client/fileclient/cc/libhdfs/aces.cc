@@ -151,8 +151,10 @@ int fillGetAces(const std::string& path, const FileACEs& aces, char* buffer, siz
 
 // ---- Storing ---------------------------------------------------------------------------------
 
+bool CanHaveAces(const VexClntFileAttr& attr) { return attr.isRegular() || attr.isDirectory(); }
+
 int Store(VexClient& client, const WalkResult& file, const std::string& aces) {
-  if (!file.attr.isRegular() && !file.attr.isDirectory()) return EINVAL;
+  if (!CanHaveAces(file.attr)) return EINVAL;
   const int err = SetXAttr(client, file.fid, kAces, aces);
   if (err == ENOSYS) {
     TRACE(LibHdfsApi, ERROR,
@@ -198,8 +200,10 @@ int setAce(Place top, const std::string& aces, bool recursive) {
       lookup.path = entry.name;
       int error = lookup.Wait(at.client);
       WalkResult& file = lookup.result;
-      if (error || file.fid == Fid() || file.attr.isSymboliclink()) return error;
-      if (!file.attr.volAttr) return set(at.client, file, entry.path);
+      if (error || file.fid == Fid()) return error;
+      if (!file.attr.volAttr) {
+        return CanHaveAces(file.attr) ? set(at.client, file, entry.path) : 0;
+      }
       if (volumes.count(file.fid)) return 0;
       error = GetAttr(at.client, file.fid, &file.attr, true);
       if (!error) error = set(at.client, file, entry.path);
@@ -266,7 +270,7 @@ int hdfsDeleteAces(hdfsFS fs, const char* path) {
   Place place = {ClientOrEbadf(fs), {}};
   if (!place.client || FromUri(path, &place.path) != 0) return -1;
   return Result(OnFile(&place, [](PathTry& at, const WalkResult& file) {
-    if (!file.attr.isRegular() && !file.attr.isDirectory()) return EINVAL;
+    if (!CanHaveAces(file.attr)) return EINVAL;
     return RemoveXAttr(at.client, file.fid, kAces);
   }));
 }

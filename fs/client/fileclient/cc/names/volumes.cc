@@ -20,6 +20,21 @@ namespace vexa::fs {
 
 // ---- Entries in directories ------------------------------------------------------------------
 
+// Whether the entry is this mount. Users' links to the volume are of another type.
+static bool MountExists(VexClient& client, const VolumeMount& mount) {
+  WalkResult found;
+  LookupFid(client, mount.name,
+            {.startFid = &mount.parent,
+             .resolveLast = false,
+             .skipCache = true,
+             .staysInVolume = true,
+             .username = mount.username},
+            &found);
+  const auto& volume = found.attr.volAttr;
+  return volume && volume->volName == mount.volName &&
+         volume->volLinkAttrType == VolLinkAttrTypeDefault;
+}
+
 int MountVolume(VexClient& client, const VolumeMount& mount) {
   VolMountRequest request;
   VolMountResponse reply;
@@ -32,10 +47,15 @@ int MountVolume(VexClient& client, const VolumeMount& mount) {
   int err = client.AddCredentials(request.mutable_creds(),
                                   {.username = mount.username, .owner = request.mutable_sattr()});
   if (err) return err;
-  err = CallFileServer(
-      client,
-      {.procId = VolMountProc, .fid = mount.parent, .isUpdate = true, .name = "VolMountProc"},
-      request, &reply);
+  bool mayBeDone = false;
+  err = CallFileServer(client,
+                       {.procId = VolMountProc,
+                        .fid = mount.parent,
+                        .isUpdate = true,
+                        .mayBeDone = &mayBeDone,
+                        .name = "VolMountProc"},
+                       request, &reply);
+  if (err == EEXIST && mayBeDone && MountExists(client, mount)) err = 0;
   client.pathCache().Clear();  // the volume may have been mounted elsewhere before
   if (err) {
     TRACE(Client, ERROR,
@@ -53,10 +73,16 @@ int UnmountVolume(VexClient& client, const VolumeMount& mount) {
   request.set_name(mount.name);
   int err = client.AddCredentials(request.mutable_creds(), {.username = mount.username});
   if (err) return err;
-  err = CallFileServer(
-      client,
-      {.procId = VolUnmountProc, .fid = mount.parent, .isUpdate = true, .name = "VolUnmountProc"},
-      request, &reply);
+  bool hasNoServer = false, mayBeDone = false;
+  err = CallFileServer(client,
+                       {.procId = VolUnmountProc,
+                        .fid = mount.parent,
+                        .isUpdate = true,
+                        .hasNoServer = &hasNoServer,
+                        .mayBeDone = &mayBeDone,
+                        .name = "VolUnmountProc"},
+                       request, &reply);
+  if (err == ENOENT && mayBeDone && !hasNoServer) err = 0;
   // The caches have names that lead into the volume, and paths of files in it.
   client.names().ForgetAll();
   client.pathCache().Clear();
@@ -246,45 +272,16 @@ int GetNameContainerSize(VexClient& client, const Fid& fid, uint64_t* bytes) {
   return err;
 }
 
-namespace {
-
-class BucketCreateFinishOp : public FileServerOp {
- public:
-  BucketCreateFinishOp(const Fid& bucketDir, const S3BucketCreateFinishRequest& request)
-      : bucketDir_(bucketDir), request_(request) {}
-
-  S3BucketCreateFinishResponse reply;
-  using FileServerOp::mayBeDone;
-
- protected:
-  int Prepare(VexClient&) override {
-    route = {.procId = S3BucketCreateFinishProc,
-             .fid = bucketDir_,
-             .isUpdate = true,
-             .name = "S3BucketCreateFinishProc"};
-    Messages<S3BucketCreateFinishRequest, S3BucketCreateFinishResponse>() = request_;
-    return 0;
-  }
-  int Finish(VexClient&, int err) override {
-    reply = Reply<S3BucketCreateFinishResponse>();
-    return err;
-  }
-
- private:
-  const Fid bucketDir_;
-  const S3BucketCreateFinishRequest& request_;
-};
-
-}  // namespace
-
 int SendBucketCreateFinish(VexClient& client, const Fid& bucketDir,
                            const S3BucketCreateFinishRequest& request,
                            S3BucketCreateFinishResponse* reply, bool* mayBeDone) {
-  BucketCreateFinishOp op(bucketDir, request);
-  const int err = op.Wait(client);
-  *reply = op.reply;
-  *mayBeDone = op.mayBeDone();
-  return err;
+  return CallFileServer(client,
+                        {.procId = S3BucketCreateFinishProc,
+                         .fid = bucketDir,
+                         .isUpdate = true,
+                         .mayBeDone = mayBeDone,
+                         .name = "S3BucketCreateFinishProc"},
+                        request, reply);
 }
 
 }  // namespace vexa::fs

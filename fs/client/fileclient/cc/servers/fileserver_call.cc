@@ -127,6 +127,7 @@ int FileServerCall::Prepare() {
   op_->beganNs_ = clk::MonoNs();
   op_->mayBeDone_ = false;
   if (const int err = op_->Prepare(client())) return err;
+  op_->route.mayBeDone = &op_->mayBeDone_;
   request_ = op_->request_.get();
   reply_ = op_->reply_.get();
   status_ = op_->status_;
@@ -354,8 +355,8 @@ Verdict FileServerCall::JudgeTry(int rpcError) {
               .localTransfer = payload_.localTransfer,
               .staleIsAnswer = route_.staleIsAnswer};
   Trace().Answered(server_.binding, sentNs_, err);
+  if (rpcError && route_.mayBeDone) *route_.mayBeDone = true;
   if (op_) {
-    op_->mayBeDone_ |= rpcError != 0;
     int result = err;
     switch (op_->Inspect(client(), outcome_, &result)) {
       case FileServerOp::Next::kAgain:

@@ -37,6 +37,8 @@ struct CallRoute {
   bool staleIsAnswer = false;   // ESTALE comes back at once: see ServerReply
   // Set to true when no server is found; the error is then that of the look-up, not a status.
   bool* hasNoServer = nullptr;
+  // Set to true when a try got no answer, so a server may already have done it.
+  bool* mayBeDone = nullptr;
   // Asks only this replica of the container (its position in the ZUVE's list), and only a few
   // times, for something that a single replica has. -1: any replica.
   int replica = -1;
@@ -152,7 +154,6 @@ class FileServerOp {
     return static_cast<T&>(*reply_);
   }
 
-  // A try of this call got no answer, so a server may already have done it.
   bool mayBeDone() const { return mayBeDone_; }
 
   CallRoute route;
@@ -160,7 +161,7 @@ class FileServerOp {
  private:
   friend class FileServerCall;
 
-  bool mayBeDone_ = false;
+  bool mayBeDone_ = false;  // see CallRoute
   int64_t beganNs_ = 0;
 
   std::unique_ptr<MessageLite> request_;
