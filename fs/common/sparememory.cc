@@ -1,6 +1,7 @@
 #include "fs/common/sparememory.h"
 
 #include <pthread.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 
@@ -10,16 +11,10 @@ namespace vexa::fs {
 
 using Block = SpareMemory::Block;
 
-static void Free(Block* chains) {
-  while (chains) {
-    Block* chain = std::exchange(chains, chains->nextChain);
-    while (chain) ::operator delete(std::exchange(chain, chain->next));
-  }
-}
-
 constinit std::atomic<SpareMemory*> SpareMemory::all_{nullptr};
 
-SpareMemory::SpareMemory(int mostChains) : most_(kIsUsed ? mostChains : 0) {
+SpareMemory::SpareMemory(int mostChains, size_t mapped)
+    : most_(kIsUsed ? mostChains : 0), mapped_(mapped) {
   static const int watched = pthread_atfork(nullptr, nullptr, BeginAnew);
   static_cast<void>(watched);
   older_ = all_.load();
@@ -95,6 +90,16 @@ void SpareMemory::FreeUnneeded() {
   Free(unneeded);
 }
 
+void SpareMemory::Free(Block* chains) const {
+  while (chains) {
+    Block* chain = std::exchange(chains, chains->nextChain);
+    while (chain) {
+      Block* const block = std::exchange(chain, chain->next);
+      mapped_ ? static_cast<void>(munmap(block, mapped_)) : ::operator delete(block);
+    }
+  }
+}
+
 int SpareMemory::chains() const {
   MutexLock lock(mtx_);
   return count_;
@@ -102,21 +107,36 @@ int SpareMemory::chains() const {
 
 // Null for sizes that come from the heap. `room`: the real size of the block.
 static SpareMemory* SpareBlocksFor(size_t bytes, size_t* room) {
+  using S = SpareBlocks;
+  constexpr size_t kMb = 1 << 20;
   *room = bytes;
-  const bool isSpare = bytes >= SpareBlocks::kLeast && bytes <= SpareBlocks::kLarge;
+  const bool isSpare = bytes >= S::kLeast && (bytes <= S::kLarge || bytes > kMb);
   if (!SpareMemory::kIsUsed || !isSpare) return nullptr;
-  static SpareMemory& middle = *new SpareMemory(4096);  // 128 MiB
-  static SpareMemory& large = *new SpareMemory(64);     // 8 MiB
-  const bool isMiddle = bytes <= SpareBlocks::kMiddle;
-  *room = isMiddle ? SpareBlocks::kMiddle : SpareBlocks::kLarge;
-  return isMiddle ? &middle : &large;
+  static const std::pair<size_t, SpareMemory*> kinds[] = {
+      {S::kMiddle, new SpareMemory(4096)},  // 128 MiB
+      {S::kLarge, new SpareMemory(64)},     // 8 MiB
+      // 256 MiB each, if all of it has been used. With fewer, puts of many large rows are slower.
+      {2 * kMb, new SpareMemory(128, 2 * kMb)},
+      {8 * kMb, new SpareMemory(32, 8 * kMb)},
+      {32 * kMb, new SpareMemory(8, 32 * kMb)},
+  };
+  for (const auto& [size, spare] : kinds) {
+    if (bytes > size) continue;
+    *room = size;
+    return spare;
+  }
+  return nullptr;
 }
 
 void* SpareBlocks::Take(size_t bytes) {
   size_t room;
   SpareMemory* const spare = SpareBlocksFor(bytes, &room);
-  void* const memory = spare ? spare->Take() : nullptr;
-  return memory ? memory : ::operator new(room);
+  if (void* const memory = spare ? spare->Take() : nullptr) return memory;
+  if (!spare || !spare->mapped()) return ::operator new(room);
+  void* const memory =
+      mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) throw std::bad_alloc();
+  return memory;
 }
 
 void SpareBlocks::Keep(void* memory, size_t bytes) {

@@ -12,10 +12,10 @@
 
 namespace vexa::fs {
 
-// Spare blocks of one size, from the heap. They are taken and given back in chains of any length,
-// so that threads that need many small blocks seldom take the lock. Blocks that weren't needed for
-// a while are freed. Never destroyed, because threads may outlive main(). Its lock is innermost. A
-// forked child starts without spare blocks.
+// Spare blocks of one size. They are taken and given back in chains of any length, so that threads
+// that need many small blocks seldom take the lock. Blocks that weren't needed for a while are
+// freed. Never destroyed, because threads may outlive main(). Its lock is innermost. A forked child
+// starts without spare blocks.
 class SpareMemory {
  public:
   struct Block {  // the first bytes of a spare block
@@ -28,14 +28,17 @@ class SpareMemory {
   static constexpr bool kIsUsed = true;
 #endif
 
-  explicit SpareMemory(int mostChains);
+  // `mapped`: the size of blocks that were mapped one by one. 0: they are from the heap.
+  explicit SpareMemory(int mostChains, size_t mapped = 0);
 
   Block* Take();  // null: there is none
   void Keep(Block* chain);
 
   int chains() const;
+  size_t mapped() const { return mapped_; }
 
  private:
+  void Free(Block* chains) const;
   void FreeUnneeded();
   void LookLater();
   static void BeginAnew();
@@ -43,6 +46,7 @@ class SpareMemory {
   static std::atomic<SpareMemory*> all_;  // the newest
   SpareMemory* older_ = nullptr;
   const int most_;
+  const size_t mapped_;
   mutable Mutex mtx_;
   Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int count_ VEXA_GUARDED_BY(mtx_) = 0;
@@ -53,6 +57,8 @@ class SpareMemory {
 
 // Memory blocks of any size. Those from the least to the large one are kept for reuse: scans, large
 // documents, long lists and producers often allocate them on one thread and free them on another.
+// So are those of 1 to 32 MB. The heap would keep their memory for good, so they are mapped one by
+// one, in a few sizes; pages that nobody uses take no memory.
 struct SpareBlocks {
   static constexpr size_t kLeast = 20 << 10;
   static constexpr size_t kMiddle = (32 << 10) + 16, kLarge = (128 << 10) + 16;

@@ -4,6 +4,9 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <fstream>
+#include <list>
+#include <memory>
 #include <optional>
 #include <set>
 #include <thread>
@@ -66,6 +69,38 @@ TEST(ArenaTest, SmallRequestsTakeLargerBlocksInTheEnd) {
   EXPECT_EQ(arena.blocksMemSz(), 4 * 4096u);
   for (int i = 0; i < 64; ++i) memset(arena.Allocate(1024), 1, 1024);
   EXPECT_EQ(arena.blocksMemSz(), 4 * 4096u + (64 << 10));
+}
+
+// The memory that the process has in use, in MB.
+long ResidentMb() {
+  long pages = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> pages >> resident;
+  return resident * sysconf(_SC_PAGESIZE) >> 20;
+}
+
+TEST(ArenaTest, LargeBlocksTakeWhatIsUsedAndGiveItBack) {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer takes memory of its own";
+#endif
+  constexpr size_t kMb = 1 << 20;
+  constexpr int kCount = 16;
+  clk::TestTime time;
+  ::operator delete(::operator new(31 * kMb));  // from now on, the heap doesn't map smaller ones
+  const long before = ResidentMb();
+  std::vector<std::unique_ptr<char[]>> others;  // keep the heap from shrinking
+  {
+    std::list<Arena> arenas;
+    for (int i = 0; i < kCount; ++i) {
+      memset(arenas.emplace_back(ArenaDbg::TagMisc).Allocate(30 * kMb), 1, 8 * kMb);
+      memset(arenas.back().Allocate(8 * kMb), 1, 8 * kMb);
+      others.push_back(std::make_unique<char[]>(100'000));
+    }
+    EXPECT_LT(ResidentMb(), before + 2 * 8 * kCount + 30);
+  }
+  EXPECT_TRUE(test::Eventually([&] {
+    time.Advance(500);
+    return ResidentMb() < before + 30;
+  }));
 }
 
 TEST(SpareMemoryTest, GoesBackWhenNobodyNeedsIt) {

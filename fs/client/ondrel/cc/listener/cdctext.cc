@@ -56,8 +56,9 @@ CDCText::Turn::~Turn() {
 
 void CDCText::Grow(size_t n) {
   limit_ = std::max(2 * limit_, size_ + n);
-  std::unique_ptr<char[]> large(limit_ > kMostInArena ? new char[limit_] : nullptr);
-  char* const room = large ? large.get() : arena_->Allocate(limit_);
+  std::unique_ptr<Arena> large;
+  if (limit_ > kMostInArena) large = std::make_unique<Arena>(ArenaDbg::TagMisc);
+  char* const room = (large ? large.get() : arena_)->Allocate(limit_);
   if (size_) memcpy(room, data_, size_);
   data_ = room;
   large_ = std::move(large);

@@ -8,12 +8,12 @@
 #include <optional>
 #include <string_view>
 
+#include "fs/common/arena.h"
 #include "fs/common/mutex.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
 
-class Arena;
 class DocValue;
 struct DecimalValue;
 
@@ -101,7 +101,7 @@ class CDCText {
   bool isCut_ = false;
   size_t longDecimals_ = 0;  // bytes so far
   char* data_ = nullptr;
-  std::unique_ptr<char[]> large_;  // owns the text unless that is small and in the arena
+  std::unique_ptr<Arena> large_;  // owns the text unless that is small and in the arena
   size_t size_ = 0;
   size_t limit_ = 0;
 };
