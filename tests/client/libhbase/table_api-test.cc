@@ -32,6 +32,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
 #include "fs/client/fileclient/cc/tables/operations/put.h"
+#include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/fileclient/cc/users/identity.h"
 #include "fs/common/clock.h"
 #include "fs/common/gtrace.h"
@@ -1267,6 +1268,49 @@ TEST_F(TableApiTest, TheLastChangeOfARowStaysWhileItsTabletIsRefused) {
   EXPECT_LT(failed, sent / 3) << "only when they are refused for long";
   Destroy(client);
   fs::clientInitParams->dbPutBufSize = usualSize;
+}
+
+// It is as old as when it failed, even if it calls back later: newer rows have gone on.
+TEST_F(TableApiTest, ARowThatOnlyItsTabletRefusesIsntSentAgain) {
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  int err = 0;
+  const fs::InodeRef inode = fs::OpenTable(*client_, table_, nullptr, &err);
+  ASSERT_TRUE(inode);
+  fs::Table& table = fs::Table::Of(*inode);
+  // It comes before the other row in the same buffer, and so do their callbacks.
+  std::promise<void> gate;
+  fs::VexaCPut first("a", fs::TYPE_DELETE_ROW_ASYNC);
+  first.cbParam = &gate;
+  first.vdbCb = [](int, void* g) { static_cast<std::promise<void>*>(g)->get_future().wait(); };
+  {
+    const test::FastTime fast;
+    cluster_->Inject({.program = fs::DBServerProgramId,
+                      .procedure = fs::PutProc,
+                      .times = -1,
+                      .status = ESTALE});
+    EXPECT_EQ(table.puts().PutRow(&first, 1, nullptr), 0);
+    Put(client, new Change{"k", "before", &ended, &failed});
+    table.puts().FlushRange({"k"});
+  }
+  cluster_->Heal();
+  Put(client, new Change{"k", "after", &ended, &failed});
+  table.puts().FlushRange({"k"});
+  EXPECT_TRUE(test::Eventually([&] { return ended == 1; }));
+
+  // This one has to follow the table.
+  table.tablets().ClearTabletCache();
+  Refuse(fs::TabletLookupProc, ESTALE);
+  Refuse(fs::TabletLookupProc, ESTALE);
+  cluster_->Log();
+  Put(client, new Change{"x", "1", &ended, &failed});
+  EXPECT_TRUE(cluster_->AwaitRequests(2, fs::DBServerProgramId, fs::TabletLookupProc));
+  gate.set_value();
+  Flush(client);
+  EXPECT_EQ(Scan(client), (Model{{"k", "after"}, {"x", "1"}}));
+  EXPECT_EQ(ended, 3);
+  EXPECT_EQ(failed, 1);
+  Destroy(client);
 }
 
 // Another program replaces the table by one of the same name. What this program had open is useless

@@ -269,7 +269,7 @@ TEST_F(PutsTest, WhatWasPutLastStays) {
   EXPECT_EQ(Stored(), expected);
 }
 
-// While a tablet is refused for good, a row that waits for another one doesn't wait as long again.
+// While a tablet refuses rows for good, only the first ones wait for long.
 TEST_F(PutsTest, RowsBehindALostOneFailSoon) {
   const test::FastTime fast;
   cluster_->Log();
@@ -285,6 +285,16 @@ TEST_F(PutsTest, RowsBehindALostOneFailSoon) {
   puts().FlushPutBuffers();
   EXPECT_EQ(failed, kPuts);
   EXPECT_LT(cluster_->Requests(DBServerProgramId, PutProc).size(), 3 * kPuts);
+
+  // Once the tablet has taken a row, others wait for it again.
+  cluster_->Heal();
+  EXPECT_EQ(Put("a", "2"), 0);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  cluster_->Inject(
+      {.program = DBServerProgramId, .procedure = PutProc, .times = 4, .status = ESTALE});
+  EXPECT_EQ(Put("a", "3"), 0);
+  EXPECT_EQ(puts().FlushPutBuffers(), 0);
+  EXPECT_EQ(Stored(), (Model{{"a", "3"}}));
 }
 
 // A tablet that was busy for long may still be refused for a moment, as it has moved.

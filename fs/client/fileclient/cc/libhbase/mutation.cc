@@ -159,7 +159,7 @@ void VexaDBMutationHandle::doWork() {
 }
 
 bool VexaDBMutationHandle::Follow(int err) {
-  if (!IsBuffered() || std::abs(err) != ESTALE || isRetry_) return false;
+  if (!IsBuffered() || std::abs(err) != ESTALE || !put->areStale) return false;
   isRetry_ = true;
   const TableRef table = vdbInode_;  // the row may leave it at once
   const TableLines::StaleRow stale{order_, this};
@@ -220,7 +220,7 @@ void VexaDBMutationHandle::CompleteLater(int err) {
 
 void VexaDBMutationHandle::Complete(int err) {
   VexaDBClientHandle* const client = vdbClient_;
-  if (vdbInode_ && Reopen(*client, &err)) {
+  if (vdbInode_ && !IsBuffered() && Reopen(*client, &err)) {
     isRetry_ = true;
     EnqueueForRow(*client, row->rowKey, false);
     return;

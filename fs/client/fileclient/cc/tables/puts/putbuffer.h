@@ -115,7 +115,6 @@ class DbClntPutBuffer final : public WriteBuffer {
   std::vector<uint64_t> streams;          // those of rows that came encoded
   std::vector<bool> isWatched = {false};  // for each part, whether its caller will still ask
   int flushError = 0;                     // the first error of a row
-  bool isBehindStale = false;             // the one before it has just failed with ESTALE
   bool hasLostRows = false;               // not refused, although their callers get EINVAL
   std::vector<DbClntPutBufferWaiter*> waiters;
   std::shared_ptr<DbClntPutBuffer> self;     // kept until it is done

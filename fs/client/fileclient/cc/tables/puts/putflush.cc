@@ -75,18 +75,26 @@ void TablePutsImpl::SawUpdate(uint64_t time) {
   }
 }
 
+bool TablePutsImpl::IsRefused(const Fid& tablet, bool isLate) {
+  MutexLock lock(mtx_);
+  if (isLate) refused_.insert(tablet);
+  return refused_.contains(tablet);
+}
+
+void TablePutsImpl::TookRows(const Fid& tablet) {
+  MutexLock lock(mtx_);
+  refused_.erase(tablet);
+}
+
 void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   Table& table = Table::Of(*inode_);
   if (buffer->sender->schemaVersionOld()) table.schema().StartUpdate(buffer->inQueue);
-  bool hasCallbacks = false, hasStaleRows = false;
+  bool hasCallbacks = false;
   int firstError = 0;
   for (BufferedRow& row : buffer->rows) {
     hasCallbacks |= row.hasCallback;
     if (firstError == 0) firstError = row.err;
-    if (row.err == ESTALE) {
-      hasStaleRows = true;
-      if (row.put->areStale) *row.put->areStale = true;
-    }
+    if (row.err == ESTALE && row.put->areStale) *row.put->areStale = true;
     // Callers of rows without callbacks may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);
@@ -104,10 +112,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
     });
     if (unwatched) table.flushErrors().Leave(buffer->uid, unwatched, buffer->hasLostRows);
     turns_.Arrived(buffer, &next);
-    for (DbClntPutBuffer* b : next) {
-      b->isBehindStale = hasStaleRows;
-      Enqueue(b);
-    }
+    for (DbClntPutBuffer* b : next) Enqueue(b);
     left_.Remove(buffer);
     if (hasCallbacks) {
       buffer->state = DbClntPutBuffer::kArrived;

@@ -284,13 +284,6 @@ int PutSender::Route(BatchedPutOp* op) {
   if (const int err = table_.tablets().GetTabletEntry(key(op->rows.front()), &op->tablet)) {
     return err;
   }
-  // A tablet that moves may be refused for a moment by the servers of both places. Rows behind
-  // others that have waited in vain needn't wait again.
-  constexpr int64_t kMoveMs = 2000;
-  if (op->why.IsFinal(op->staleTablet, op->tablet->fid_) &&
-      (buffer_->isBehindStale || clk::MonoMs() - op->staleSinceMs >= kMoveMs)) {
-    return op->why.error;
-  }
   const auto rest = std::find_if(op->rows.begin() + 1, op->rows.end(),
                                  [&](uint32_t row) { return !op->tablet->Holds(key(row)); });
   if (rest != op->rows.end()) {
@@ -300,7 +293,16 @@ int PutSender::Route(BatchedPutOp* op) {
     op->rows.erase(rest, op->rows.end());
     ops_.push_front(std::move(other));
   }
-  return 0;
+  // A tablet that moves may be refused for a moment by the servers of both places.
+  constexpr int64_t kMoveMs = 4000;
+  const Fid& fid = op->tablet->fid_;
+  if (!op->why.IsFinal(op->staleTablet, fid) ||
+      !buffer_->puts->IsRefused(fid, clk::MonoMs() - op->staleSinceMs >= kMoveMs)) {
+    return 0;
+  }
+  // The table hasn't gone, so newer rows may succeed.
+  for (const uint32_t row : op->rows) buffer_->rows[row].put->areStale = nullptr;
+  return op->why.error;
 }
 
 void PutSender::Send(BatchedPutOp op) {
@@ -360,6 +362,7 @@ void PutSender::TakeReply(const BatchedPutOp& op, const PutResponse& reply) {
   }
 
   const bool someArrived = verdict.again.size() + verdict.moved.size() < op.rows.size();
+  if (someArrived) buffer_->puts->TookRows(op.tablet->fid_);
   const auto again = [&](std::vector<uint32_t> rows, int status) {
     if (rows.empty()) return;
     BatchedPutOp part{.tablet = op.tablet};

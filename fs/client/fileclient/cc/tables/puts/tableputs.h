@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "fs/client/fileclient/cc/tables/puts/putbuffermap.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/client/fileclient/cc/tables/puts/putturns.h"
+#include "fs/common/fid.h"
 #include "fs/common/linkedlist.h"
 #include "fs/common/mutex.h"
 #include "fs/common/throttle.h"
@@ -47,6 +49,10 @@ class TablePutsImpl final : public TablePuts {
   // Runs on a flusher. See PutSender::Run.
   int64_t Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
+  // Whether rows fail that the tablet has refused again. Once this `isLate` for some, it is true
+  // for all, until the tablet takes rows again.
+  bool IsRefused(const Fid& tablet, bool isLate);
+  void TookRows(const Fid& tablet);
 
   // Limit traces about failures. They are separate because each kind may have another cause.
   Throttle unreadyRows{100}, refusedRows{100}, failedRequests{100};
@@ -123,6 +129,7 @@ class TablePutsImpl final : public TablePuts {
   // Filling buffers by size, in steps of 8 KiB; the last list has all larger ones.
   std::array<SizeList, 17> pbufBucketBySize_ VEXA_GUARDED_BY(mtx_);
 
+  std::set<Fid> refused_ VEXA_GUARDED_BY(mtx_);         // tablets: see IsRefused
   uint64_t numLeft_ VEXA_GUARDED_BY(mtx_) = 0;          // how many buffers have ever left
   size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // in filling buffers
   size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // in buffers that have left, until kDone
