@@ -27,7 +27,7 @@ namespace {
 constexpr int64_t kRecycleMs = 900000;
 // But unknown peers could use up the memory meanwhile. So when there are many, one second is
 // enough: by then, what was posted when the last call ended has run.
-constexpr int kManyUnusable = 4096;
+constexpr size_t kManyUnusable = 4096;
 constexpr int64_t kRecycleEarlyMs = 1000;
 
 constexpr int kFramesUntilHandshake = 16;
@@ -171,7 +171,6 @@ bool RpcBinding::Retire() {
   peerCapabilities_ = 0;
   unusableSince_ = clk::MonoMs();
   rbi.unusable_.PushBack(this);
-  ++rbi.numUnusable_;
   return true;
 }
 
@@ -181,10 +180,9 @@ void RpcBindingInstance::RecycleUnusables() {
   for (RpcBinding* binding = unusable_.Front(); binding; binding = next) {
     next = BindingList::Next(binding);
     const int64_t age = now - binding->unusableSince_;
-    if (age <= (numUnusable_ > kManyUnusable ? kRecycleEarlyMs : kRecycleMs)) return;
+    if (age <= (unusable_.Size() > kManyUnusable ? kRecycleEarlyMs : kRecycleMs)) return;
     if (binding->callers_.load(std::memory_order_acquire) > 0) continue;
     unusable_.Remove(binding);
-    --numUnusable_;
     binding->server().ReturnIPStat(binding->ipStatIdx_);
     Recycle(binding);
   }

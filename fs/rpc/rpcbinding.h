@@ -680,7 +680,6 @@ class RpcBindingInstance {
   bool wheelLate_ = false;
   GlobalDispatchWA callTimerWA_;
   BindingList unusable_;  // the oldest first
-  int numUnusable_ = 0;
   LinkedList<RpcBinding, &RpcBinding::sendLink_> toSend_;
   std::unique_ptr<RpcHeader> scratchHeader_;  // of the frame being built; keeps its memory
 };
