@@ -2,6 +2,7 @@
 // bindings that can't be used any more.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -47,6 +48,22 @@ int TriesInVain(int sock) {
   if (getsockopt(sock, IPPROTO_TCP, TCP_INFO, &info, &len) != 0) return 0;
   if (info.tcpi_state != TCP_ESTABLISHED) return 0;
   return std::max(info.tcpi_retransmits, info.tcpi_probes);
+}
+
+// Whether the connection can be closed without a loss, because neither side is using it. Calls may
+// be answered on any connection of the binding, except those on which nothing was sent: the peer
+// doesn't know whose they are. While a binding is being opened, its first call isn't queued yet.
+bool IsIdle(const RpcConnection& conn) {
+  const RpcBinding& binding = *conn.binding_;
+  if (binding.connectState_ == ConnectState::Disconnect) return false;
+  if (binding.isConnected() && binding.callsOut_ > 0) {
+    return !conn.sentRequest_ && !conn.openedByPeer_;
+  }
+  return binding.callsOut_ == 0 && binding.xmitQ_.Empty() &&
+         std::none_of(binding.peer_, std::end(binding.peer_), [](const RpcConnection& other) {
+           return other.openedByPeer_ || other.seenRequests_ > 0 || other.inDoubt_ > 0 ||
+                  other.reading_ || !other.xmitQ_.Empty();
+         });
 }
 
 }  // namespace
@@ -207,6 +224,21 @@ void RpcBindingInstance::CloseForgotten() {
     conn->wasForgotten_ = true;
     conn->CloseConnection(ETIMEDOUT);
   }
+}
+
+bool RpcBindingInstance::CloseIdle(int newSocket) {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlim_t eighth = limit.rlim_cur / 8;
+  const bool isLast = newSocket < 0;
+  if (!isLast && static_cast<rlim_t>(newSocket) < limit.rlim_cur - eighth) return false;
+  std::vector<RpcConnection*> idle;
+  RpcServer::Get(iid_, serverId_)->ForEachConnection([&idle](RpcConnection* conn) {
+    if (IsIdle(*conn)) idle.push_back(conn);
+  });
+  if (idle.size() < (isLast ? 1 : eighth)) return false;
+  for (RpcConnection* const conn : idle) conn->CloseConnection(ECONNRESET);
+  return true;
 }
 
 void RpcBinding::CloseAllConnections(int err) {
