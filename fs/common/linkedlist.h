@@ -5,6 +5,8 @@
 //   LinkedList<Task, &Task::link> waiting;
 #pragma once
 
+#include <cstddef>
+
 namespace vexa::fs {
 
 template <typename T>
@@ -25,6 +27,7 @@ class LinkedList {
   LinkedList& operator=(const LinkedList&) = delete;
 
   bool Empty() const { return head_ == nullptr; }
+  size_t Size() const { return size_; }
   bool Contains(const T* element) const { return (element->*kLink).list == this; }
   T* Front() const { return head_; }
   T* Back() const { return tail_; }
@@ -42,6 +45,7 @@ class LinkedList {
     (link.prev ? (link.prev->*kLink).next : head_) = link.next;
     (link.next ? (link.next->*kLink).prev : tail_) = link.prev;
     link = {};
+    --size_;
   }
   // Removes the element from the list that it is in, if any.
   static void Unlink(T* element) {
@@ -53,10 +57,12 @@ class LinkedList {
     element->*kLink = {before, after, this};
     (before ? (before->*kLink).next : head_) = element;
     (after ? (after->*kLink).prev : tail_) = element;
+    ++size_;
   }
 
   T* head_ = nullptr;
   T* tail_ = nullptr;
+  size_t size_ = 0;
 };
 
 }  // namespace vexa::fs

@@ -1,4 +1,5 @@
 // Keeps track of exchanges: calls that wait for replies, time-outs, and the end of each.
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 
@@ -60,6 +61,7 @@ RpcWorkArea* RpcBindingInstance::RetrieveCallWA(const RpcBinding* binding,
     return nullptr;
   }
   RemoveCallWA(wa);
+  if (wa->seqNo > wa->conn->inDoubt_) wa->conn->inDoubt_ = 0;
   wa->state = RpcWorkArea::InDispatch;
   return wa;
 }
@@ -190,6 +192,8 @@ void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
       LogTimeout(*wa, what, "sent to");
       const FrameReader* const reader = conn->socket_->reader.get();
       const bool isHeldUp = reader && reader->HoldsUp(wa->callId);
+      // What was lent to the peer stays in doubt.
+      conn->inDoubt_ = std::max(conn->inDoubt_, wa->call.lent ? UINT64_MAX : conn->sequence_);
       CallAllCBs(wa, ETIMEDOUT);
       // The length of the frame in front may be wrong. Then no further frame can be read.
       if (isHeldUp) conn->CloseConnection(ETIMEDOUT);

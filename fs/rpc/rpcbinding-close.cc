@@ -2,6 +2,7 @@
 // bindings that can't be used any more.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -27,7 +28,7 @@ namespace {
 constexpr int64_t kRecycleMs = 900000;
 // But unknown peers could use up the memory meanwhile. So when there are many, one second is
 // enough: by then, what was posted when the last call ended has run.
-constexpr int kManyUnusable = 4096;
+constexpr size_t kManyUnusable = 4096;
 constexpr int64_t kRecycleEarlyMs = 1000;
 
 constexpr int kFramesUntilHandshake = 16;
@@ -47,6 +48,22 @@ int TriesInVain(int sock) {
   if (getsockopt(sock, IPPROTO_TCP, TCP_INFO, &info, &len) != 0) return 0;
   if (info.tcpi_state != TCP_ESTABLISHED) return 0;
   return std::max(info.tcpi_retransmits, info.tcpi_probes);
+}
+
+// Whether the connection can be closed without a loss, because neither side is using it. Calls may
+// be answered on any connection of the binding, except those on which nothing was sent: the peer
+// doesn't know whose they are. While a binding is being opened, its first call isn't queued yet.
+bool IsIdle(const RpcConnection& conn) {
+  const RpcBinding& binding = *conn.binding_;
+  if (binding.connectState_ == ConnectState::Disconnect) return false;
+  if (binding.isConnected() && binding.callsOut_ > 0) {
+    return !conn.sentRequest_ && !conn.openedByPeer_;
+  }
+  return binding.callsOut_ == 0 && binding.xmitQ_.Empty() &&
+         std::none_of(binding.peer_, std::end(binding.peer_), [](const RpcConnection& other) {
+           return other.openedByPeer_ || other.seenRequests_ > 0 || other.inDoubt_ > 0 ||
+                  other.reading_ || !other.xmitQ_.Empty();
+         });
 }
 
 }  // namespace
@@ -171,7 +188,6 @@ bool RpcBinding::Retire() {
   peerCapabilities_ = 0;
   unusableSince_ = clk::MonoMs();
   rbi.unusable_.PushBack(this);
-  ++rbi.numUnusable_;
   return true;
 }
 
@@ -181,10 +197,9 @@ void RpcBindingInstance::RecycleUnusables() {
   for (RpcBinding* binding = unusable_.Front(); binding; binding = next) {
     next = BindingList::Next(binding);
     const int64_t age = now - binding->unusableSince_;
-    if (age <= (numUnusable_ > kManyUnusable ? kRecycleEarlyMs : kRecycleMs)) return;
+    if (age <= (unusable_.Size() > kManyUnusable ? kRecycleEarlyMs : kRecycleMs)) return;
     if (binding->callers_.load(std::memory_order_acquire) > 0) continue;
     unusable_.Remove(binding);
-    --numUnusable_;
     binding->server().ReturnIPStat(binding->ipStatIdx_);
     Recycle(binding);
   }
@@ -209,6 +224,21 @@ void RpcBindingInstance::CloseForgotten() {
     conn->wasForgotten_ = true;
     conn->CloseConnection(ETIMEDOUT);
   }
+}
+
+bool RpcBindingInstance::CloseIdle(int newSocket) {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlim_t eighth = limit.rlim_cur / 8;
+  const bool isLast = newSocket < 0;
+  if (!isLast && static_cast<rlim_t>(newSocket) < limit.rlim_cur - eighth) return false;
+  std::vector<RpcConnection*> idle;
+  RpcServer::Get(iid_, serverId_)->ForEachConnection([&idle](RpcConnection* conn) {
+    if (IsIdle(*conn)) idle.push_back(conn);
+  });
+  if (idle.size() < (isLast ? 1 : eighth)) return false;
+  for (RpcConnection* const conn : idle) conn->CloseConnection(ECONNRESET);
+  return true;
 }
 
 void RpcBinding::CloseAllConnections(int err) {

@@ -184,7 +184,10 @@ int RpcBinding::OpenConnections() {
     if (g_RdmaHelper->AddRdmaConnectionFunc) g_RdmaHelper->AddRdmaConnectionFunc(&c);
     tried = true;
     int sock = -1;
-    err = ConnectTo(server(), c.ip_, port_, &sock, !c.wasForgotten_);
+    const auto connect = [&] { return ConnectTo(server(), c.ip_, port_, &sock, !c.wasForgotten_); };
+    err = connect();
+    if (IsOutOfRoom(err) && rbi().CloseIdle(-1)) err = connect();
+    if (!err) rbi().CloseIdle(sock);
     RpcSocket* const socket = err ? nullptr : server().AddSocket(sock, listenPort_, &c);
     if (!err && !socket) err = ENFILE;
     RPCLOG(3, "Connect to peer %s, binding %p sock %d, err %d\n",

@@ -94,6 +94,9 @@ struct OpenConnection {
   bool writeBlocked_ = false;  // the socket is full; the event loop tells when it isn't
   bool handshake_ = false;     // peerCapabilities_ won't change any more
   uint32_t peerCapabilities_ = 0;
+  // The last request that was sent when one of them had timed out: the peer may not have read them
+  // yet. 0 once it has answered a later one.
+  uint64_t inDoubt_ = 0;
   int seenRequests_ = 0;
   int seenReplies_ = 0;
   int silentLooks_ = 0;  // looks in a row at which the system was sending again (CloseForgotten)
@@ -623,6 +626,10 @@ class RpcBindingInstance {
   // Closes the connections that something between us and the peer has forgotten. The next calls
   // open new ones; on these, the system would go on trying for a quarter of an hour.
   void CloseForgotten();
+  // Called with each socket that we open, or -1 if there was no descriptor for it. When few are
+  // left, closes the connections that nobody uses, if that gives many; without any, however few.
+  // False when it closed none.
+  bool CloseIdle(int newSocket);
 
   const int iid_;
   const int serverId_;
@@ -680,7 +687,6 @@ class RpcBindingInstance {
   bool wheelLate_ = false;
   GlobalDispatchWA callTimerWA_;
   BindingList unusable_;  // the oldest first
-  int numUnusable_ = 0;
   LinkedList<RpcBinding, &RpcBinding::sendLink_> toSend_;
   std::unique_ptr<RpcHeader> scratchHeader_;  // of the frame being built; keeps its memory
 };

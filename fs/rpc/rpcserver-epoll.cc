@@ -113,13 +113,9 @@ void RpcServer::TicketShown(RpcSocket* socket) {
   if (!silent_.Contains(socket)) return;
   silent_.Remove(socket);
   unproven_.PushBack(socket);
-  ++numUnproven_;
 }
 
-void RpcServer::PeerKnown(RpcSocket* socket) {
-  if (unproven_.Contains(socket)) --numUnproven_;
-  SilentSockets::Unlink(socket);
-}
+void RpcServer::PeerKnown(RpcSocket* socket) { SilentSockets::Unlink(socket); }
 
 void RpcServer::Run() {
   if (!GlobalDispatch::SetMyCpuQid(GlobalDispatch::ServerQid(moduleIdx_), iid_)) return;
@@ -228,17 +224,16 @@ void RpcServer::AcceptConnections(const Listener& listener) {
 }
 
 // Leaves a quarter of the descriptors to the host program, however many peers connect. Peers open
-// connections in advance; when there are too many, this closes those of strangers: first those who
-// have shown no ticket, for the others may be authenticating. But these get no more than half of
-// the room, or newcomers would have none. False when that isn't enough.
+// connections in advance; when there are too many, this closes those of strangers, who may be about
+// to show a ticket or have shown one and be authenticating: the oldest of the larger group, so that
+// neither group takes all of the room. False when that isn't enough.
 bool RpcServer::LeaveDescriptors(int64_t used) {
   rlimit limit = {};
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;
   const auto all = static_cast<int64_t>(limit.rlim_cur);
   int64_t excess = std::min(used, all) - (all - all / 4);
   while (excess > 0 && !(silent_.Empty() && unproven_.Empty())) {
-    const bool isSilent = !silent_.Empty() && numUnproven_ < all * 3 / 8;
-    RpcSocket* const oldest = isSilent ? silent_.Front() : unproven_.Front();
+    RpcSocket* const oldest = (silent_.Size() < unproven_.Size() ? unproven_ : silent_).Front();
     if (oldest->conn) {
       oldest->conn->CloseConnection(ECONNRESET);
     } else {

@@ -304,8 +304,7 @@ class RpcServer {
   std::vector<FrameReaderPtr> closedReaders_;        // may still be in use further up the stack
   SilentSockets silent_;                             // have shown no ticket; the oldest first
   SilentSockets unproven_;                           // have shown one that may be a copy; likewise
-  int64_t numUnproven_ = 0;
-  PartialSockets parts_;  // likewise
+  PartialSockets parts_;                             // likewise
   size_t partBytes_ = 0;
   bool acceptPaused_ = false;
   GlobalDispatchWA acceptWA_;

@@ -20,6 +20,7 @@
 #include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
+#include "tests/support/fewdescriptors.h"
 #include "tests/support/network.h"
 #include "tests/support/rawclient.h"
 
@@ -587,6 +588,36 @@ TEST(RpcCalls, RemovedHostIsLeftAlone) {
   Call next(binding);
   Socket sockets[] = {peer.Accept(), peer.Accept()};
   Serve(sockets[WaitForOne(sockets)], next);
+}
+
+TEST(RpcCalls, ServersTakeTurnsWhenDescriptorsAreFew) {
+  LocalCluster cluster;
+  const uint16_t port = cluster.Port("fs1");
+  const auto call = [port](uint32_t server) { return Call(BindingTo(port, server)).Wait(); };
+  // These connections stay. The second binding also has some that it doesn't use.
+  RpcBinding* const doubtful = BindingTo(port, 1);
+  cluster.Inject({.program = kEcho, .reply = false});
+  EXPECT_EQ(ETIMEDOUT, Call(doubtful, "", 1).Wait());
+  const uint32_t epoch = doubtful->epoch_;
+  Peer peer;
+  Call waiting(BindingTo(peer.port(), 0, 4));
+
+  const test::FewDescriptors few(200);
+  for (uint32_t server = 2; server < 500; ++server) ASSERT_EQ(0, call(server)) << server;
+  EXPECT_EQ(0, call(2));
+  EXPECT_EQ(epoch, doubtful->epoch_);
+  while (waiting.err == -1) {
+    Socket socket = peer.Accept();
+    if (socket.AwaitBytes()) Serve(socket, waiting);
+  }
+
+  // An answer shows that the peer has read what was sent before.
+  EXPECT_EQ(0, call(1));
+  const int next = dup(0);
+  close(next);
+  const test::FewDescriptors none(static_cast<rlim_t>(next));
+  EXPECT_EQ(0, call(1000));
+  EXPECT_EQ(0u, doubtful->epoch_);
 }
 
 // Remembers the last caller.

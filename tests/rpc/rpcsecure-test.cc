@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -11,6 +10,7 @@
 #include <fstream>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 #include <utility>
@@ -26,6 +26,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fewdescriptors.h"
 #include "tests/support/rawclient.h"
 #include "tests/support/tempdir.h"
 
@@ -791,21 +792,25 @@ TEST_F(RpcReplayTest, StrangersGetNothingWhenTheUserHasGone) {
 }
 
 TEST_F(RpcReplayTest, StrangersLeaveDescriptors) {
-  constexpr int kStrangers = 250;  // both ends belong to this process
-  rlimit before;
-  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
-  const rlimit few = {400, before.rlim_max};
-  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &few));
-  std::vector<std::unique_ptr<test::RawClient>> strangers;
-  int answers = 0;
-  for (int i = 0; i < kStrangers; ++i) {
-    strangers.push_back(std::make_unique<test::RawClient>(Port(kOther)));
-    char byte;
-    answers += strangers.back()->Write(first_) && strangers.back()->Read(&byte, 1);
+  const struct {
+    size_t strangers;  // both ends belong to this process
+    size_t atOnce;     // so many of them come together, and show their tickets only then
+  } cases[] = {{250, 1}, {190, 30}};
+  for (const auto& c : cases) {
+    const test::FewDescriptors few(400);
+    std::vector<std::unique_ptr<test::RawClient>> strangers;
+    size_t answers = 0;
+    for (size_t shown = 0; shown < c.strangers;) {
+      strangers.push_back(std::make_unique<test::RawClient>(Port(kOther)));
+      usleep(100);  // until the server has accepted it
+      if (strangers.size() > c.strangers - c.atOnce && strangers.size() < c.strangers) continue;
+      for (; shown < strangers.size(); ++shown) {
+        char byte;
+        answers += strangers[shown]->Write(first_) && strangers[shown]->Read(&byte, 1);
+      }
+    }
+    EXPECT_EQ(c.strangers, answers) << "the others found no place";
   }
-  strangers.clear();
-  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
-  EXPECT_EQ(kStrangers, answers) << "the others found no place";
   uint32_t uid = 0;
   EXPECT_EQ(0, Call(user_, &uid));
 }
@@ -817,12 +822,10 @@ TEST_F(RpcReplayTest, NewcomersDoNotEndAuthentications) {
   RpcThr::CloseBinding(user_);
   Wiretap tap(ip, Port(kOther));
   RpcBinding* const user = BindingTo(tap.port(), {ip});
-  rlimit before;
-  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &before));
-  const rlimit few = {400, before.rlim_max};
+  std::optional<test::FewDescriptors> few;
   std::vector<std::unique_ptr<test::RawClient>> newcomers;
   const Wiretap::Attack come = [&](std::string*, bool*) {
-    EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &few));
+    few.emplace(400);
     for (int i = 0; i < 250; ++i) {  // both ends belong to this process
       newcomers.push_back(std::make_unique<test::RawClient>(Port(kOther)));
       if (i % 2) newcomers.back()->Write(BadTicket());
@@ -834,7 +837,7 @@ TEST_F(RpcReplayTest, NewcomersDoNotEndAuthentications) {
   uint32_t uid = 0;
   EXPECT_EQ(0, Call(user, &uid));
   newcomers.clear();
-  EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before));
+  few.reset();
   RpcThr::CloseBinding(user);
   tap.Recorded();
 }

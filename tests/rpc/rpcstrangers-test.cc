@@ -2,7 +2,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -24,6 +23,7 @@
 #include "fs/rpc/rpclog.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fewdescriptors.h"
 #include "tests/support/network.h"
 #include "tests/support/rawclient.h"
 
@@ -31,6 +31,7 @@ namespace vexa::fs {
 namespace {
 
 using test::Eventually;
+using test::FewDescriptors;
 using test::RawClient;
 
 constexpr uint16_t kId = 1600;
@@ -574,19 +575,6 @@ TEST_F(RpcStrangers, ManyConnectionsInTurn) {
 }
 
 // ---- Descriptors
-
-class FewDescriptors {
- public:
-  explicit FewDescriptors(rlim_t limit) {
-    EXPECT_EQ(0, getrlimit(RLIMIT_NOFILE, &before_));
-    const rlimit little = {limit, before_.rlim_max};
-    EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &little));
-  }
-  ~FewDescriptors() { EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &before_)); }
-
- private:
-  rlimit before_ = {};
-};
 
 TEST_F(RpcStrangers, IdleConnectionsLeaveDescriptors) {
   constexpr int kLimit = 400, kIdle = 250;
