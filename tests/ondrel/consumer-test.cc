@@ -969,6 +969,27 @@ static int PollOnce(ListenerImpl* consumer, std::multiset<std::string>* ends) {
   return count;
 }
 
+// A server may call a partition quiet when it sends the last messages.
+TEST_F(ConsumerTest, QuietPartitionsHaveEnded) {
+  config_.negativeOffsetOnEof_ = true;
+  CreateTopic("t");
+  cluster_->Order("liberties 1");
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  std::multiset<std::string> ends;
+  int count = 0;
+  for (int i = 0; i < 3; ++i) {
+    const auto hasEnded = [&] {
+      count += PollOnce(consumer_, &ends);
+      return ends.count("t/0") == static_cast<size_t>(i) + 1;
+    };
+    EXPECT_TRUE(Eventually(hasEnded));
+    EXPECT_EQ(count, i);
+    Send("t", 0, 1);
+  }
+  cluster_->Order("liberties 0");
+}
+
 // A server may answer that it has found nothing yet, and where to go on.
 TEST_F(ConsumerTest, GapsAreNotTheEnd) {
   config_.negativeOffsetOnEof_ = true;
