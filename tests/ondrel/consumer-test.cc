@@ -550,6 +550,7 @@ TEST_F(ConsumerTest, FamiliesAreNamedLate) {
     for (const ListenerResultSetFeed* const feed : results.Reported()) {
       count += feed->getMessageCount();
       errors += feed->error() == EIO;
+      EXPECT_TRUE(feed->error() == 0 || feed->topicFeed()->topicFeedID() == 0);
     }
   };
   const auto pollLater = [&] {
@@ -580,6 +581,23 @@ TEST_F(ConsumerTest, FamiliesAreNamedLate) {
     EXPECT_EQ(consumer_->Resume({&feed}), 0);
     return poll(1000), count == 5;
   }));
+
+  // A partition that has asked for names before does so again, although another one has missed that
+  // family for long.
+  const auto send = [&](int32_t feedId, int32_t familyId) {
+    SendValue("t", feedId, MessageOf(&arena, doc, CompressionType::OFF, familyId));
+  };
+  send(0, 4);
+  errors = 0;
+  EXPECT_TRUE(Eventually([&] { return pollLater(), errors > 0; }));
+  EXPECT_EQ(consumer_->Pause({&feed}), 0);
+  for (const int32_t id : {3, 4}) {
+    time.Advance(1000);
+    name(id);
+    send(1, id);
+    const uint32_t next = count + 1;
+    EXPECT_TRUE(Eventually([&] { return poll(10), count == next; }));
+  }
 }
 
 // Small changes whose texts are a thousand times as long. Too many of them for the memory lie in
@@ -967,6 +985,27 @@ static int PollOnce(ListenerImpl* consumer, std::multiset<std::string>* ends) {
     }
   }
   return count;
+}
+
+// A server may call a partition quiet when it sends the last messages.
+TEST_F(ConsumerTest, QuietPartitionsHaveEnded) {
+  config_.negativeOffsetOnEof_ = true;
+  CreateTopic("t");
+  cluster_->Order("liberties 1");
+  Open();
+  ASSERT_EQ(consumer_->SubscribeTopics({Topic("t")}, nullptr), 0);
+  std::multiset<std::string> ends;
+  int count = 0;
+  for (int i = 0; i < 3; ++i) {
+    const auto hasEnded = [&] {
+      count += PollOnce(consumer_, &ends);
+      return ends.count("t/0") == static_cast<size_t>(i) + 1;
+    };
+    EXPECT_TRUE(Eventually(hasEnded));
+    EXPECT_EQ(count, i);
+    Send("t", 0, 1);
+  }
+  cluster_->Order("liberties 0");
 }
 
 // A server may answer that it has found nothing yet, and where to go on.

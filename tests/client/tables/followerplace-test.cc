@@ -33,6 +33,8 @@ class Partition {
     rows_[Key(written_)] = written_;
     ++written_;
   }
+  // Servers still have to pass the rows.
+  void ExpireAllBut(int newest) { gone_ = std::max(gone_, written_ - newest); }
   void Plant() {
     rows_.try_emplace(Key(Pick(written_ + 9)) + static_cast<char>('a' + Pick(9)), -1);
   }
@@ -53,7 +55,7 @@ class Partition {
       return row != rows_.end() && (tabletEnd == ends_.end() || row->first < *tabletEnd);
     };
     for (; isHere() && count < most; ++row) {
-      if (row->second < 0) {
+      if (row->second < gone_) {
         if (Pick(9) == 0) break;
         continue;
       }
@@ -71,7 +73,7 @@ class Partition {
     const Found found = place_.Take(first, next ? &*next : nullptr, nowMs);
     if (found == Found::kRows) {
       for (auto read = rows_.find(first); read != rows_.end() && read->first <= last; ++read) {
-        if (read->second >= 0) Read(read->second);
+        if (read->second >= gone_) Read(read->second);
       }
       place_.MoveTo(Key(read_));
     }
@@ -82,12 +84,11 @@ class Partition {
   bool HasRead() const { return Next() == rows_.end(); }
   // The server tells of what comes after its last reply.
   bool AwaitsNews() const { return isQuiet_ && written_ == toldTo_; }
-  int requests = 0;
 
  private:
   std::map<string, int>::const_iterator Next() const {
     return std::find_if(rows_.lower_bound(Key(read_)), rows_.end(),
-                        [](const auto& row) { return row.second >= 0; });
+                        [this](const auto& row) { return row.second >= gone_; });
   }
   void Read(int offset) {
     ASSERT_NE(Next(), rows_.end());
@@ -99,6 +100,7 @@ class Partition {
   std::map<string, int> rows_{{"", -1}};  // offsets; -1: no message
   std::set<string> ends_;                 // of tablets
   int written_ = 0, read_ = 0, toldTo_ = 0;
+  int gone_ = 0;  // messages before this one have expired
   bool isQuiet_ = false;
   FollowerPlace place_{Key(0)};
 };
@@ -113,12 +115,25 @@ TEST(FollowerPlaceTest, MissesNothing) {
       if (partition.Pick(3) == 0) partition.Send();
       if (partition.Pick(3) == 0) partition.Plant();
       if (partition.Pick(9) == 0) partition.MoveTablets();
+      if (partition.Pick(9) == 0) partition.ExpireAllBut(partition.Pick(20));
       partition.Ask(nowMs);
       ASSERT_TRUE(partition.HasRead() || !partition.AwaitsNews());
     }
     for (int i = 0; i < 10'000 && !partition.HasRead(); ++i) partition.Ask(nowMs += 1000);
     EXPECT_TRUE(partition.HasRead());
   }
+}
+
+// They expire as fast as others come, and there are many expired ones to pass.
+TEST(FollowerPlaceTest, GetsMessagesThatExpire) {
+  Partition partition(1);
+  for (int i = 0; i < 2000; ++i) partition.Send();
+  int requests = 0;
+  do {
+    ASSERT_LT(++requests, 2000);
+    partition.Send();
+    partition.ExpireAllBut(100);
+  } while (partition.Ask(0) != Found::kRows);
 }
 
 // Rows that take a thousand replies to pass are read again only now and then, but new messages

@@ -9,6 +9,7 @@
 #include "fs/client/ondrel/cc/streamrows.h"
 #include "fs/client/ondrel/cc/topicmeta.h"
 #include "fs/common/arena.h"
+#include "fs/common/clock.h"
 #include "fs/common/ondrel/keyformat.h"
 #include "fs/common/ondrel/messagerow.h"
 #include "fs/common/tracepoint.h"
@@ -65,7 +66,7 @@ class FeedBuffer::Follower final : public ScanFollower {
   const ListenerTopicRef topic_;
   const int32_t topicUniq_;
   const bool wantsRawChanges_;
-  bool hasReadFamilies_ = false;
+  int64_t familiesReadMs_ = 0;
 
   // When the last row had more changes than fit: the row's own offset, and the highest one that was
   // decoded.
@@ -114,11 +115,12 @@ int FeedBuffer::Follower::DecodeSomeChanges(Arena* arena, MessageRow* row) {
 }
 
 int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
+  constexpr int64_t kFreshMs = 1000;
   const TopicCdcInfoRef table = topic_->cdc();
   if (table->version <= 0) return 0;
   LateFamilies* const late = &topic_->lateFamilies_;
-  const int err =
-      DecodeCDCRecord(arena, *feedInfo_, *table, hasReadFamilies_ ? late : nullptr, row);
+  const bool isFresh = clk::MonoMs() - familiesReadMs_ < kFreshMs;
+  const int err = DecodeCDCRecord(arena, *feedInfo_, *table, isFresh ? late : nullptr, row);
   if (err != kFamilyIsLate) return err;
   // If the topic still doesn't name it, polls stop there, and after a pause, a new follower looks
   // again: this thread has other partitions to serve.
@@ -127,9 +129,9 @@ int FeedBuffer::Follower::DecodeChanges(Arena* arena, MessageRow* row) {
 }
 
 void FeedBuffer::Follower::ReadFamilies() {
-  hasReadFamilies_ = true;
   OndrelTopicMetaEntry entry;
   const int err = LookupTopicMetaEntry(*sinfo_, feedInfo_->topicName(), &entry);
+  familiesReadMs_ = clk::MonoMs();
   if (err || entry.isdeleted() || entry.topicuniq() != topicUniq_) return;
   topic_->UpdateTopicCDCInfo(entry.tag());
 }

@@ -540,6 +540,8 @@ void ListenerImpl::TakeNotifications(const FetchCycle& cycle) {
       LeaveFetcher(feed);
       feed->state_ = FeedBuffer::kQuiet;
       feed->fetcher_->quiet_.PushBack(feed);
+      feed->isAtEnd_ = true;
+      if (!feed->hasDataLink_.linked()) AddEndMark(feed);
     }
   }
   for (const auto& info : reply.inactivetoactivefeeds()) {

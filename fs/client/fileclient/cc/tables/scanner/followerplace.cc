@@ -1,16 +1,16 @@
 #include "fs/client/fileclient/cc/tables/scanner/followerplace.h"
 
+#include <algorithm>
+
 namespace vexa::fs {
 
 Found FollowerPlace::Take(const std::string& first, const std::string* nextKey, int64_t nowMs) {
   constexpr int64_t kRestMs = 25;  // for each reply
-  const bool isFirst = next_ == begin_;
-  const bool isSure = isFirst || next_ <= writtenTo_;
-  replies_ = isFirst ? 1 : replies_ + 1;
+  const bool isSure = next_ == begin_;
+  replies_ = isSure ? 1 : replies_ + 1;
   if (!first.empty()) {
     if (isSure) return Found::kRows;
-    // An earlier message may have come meanwhile, but none can any more.
-    writtenTo_ = first;
+    seen_ = first;
     next_ = begin_;
     return Found::kGap;
   }
@@ -20,8 +20,9 @@ Found FollowerPlace::Take(const std::string& first, const std::string* nextKey, 
     next_ = begin_;
     return isSure ? Found::kEnd : Found::kLateEnd;
   }
-  if (*nextKey == next_ || (isFirst && nowMs < restsUntil_)) return Found::kNothing;
+  if (*nextKey == next_ || (isSure && nowMs < restsUntil_)) return Found::kNothing;
   next_ = *nextKey;
+  if (begin_ < seen_) MoveTo(std::min(next_, seen_));
   return Found::kGap;
 }
 

@@ -2,7 +2,8 @@
 //
 // New messages come right behind the last one. But others may have written rows there, too, and a
 // server may need several replies to get past them, while messages come behind the first of these.
-// So the reader never leaves its place for good before it has got the next message from there.
+// So the reader only looks ahead, and goes back to its place once it sees a message. From then on,
+// none can come before that one any more, so the place moves up to it, past all that has expired.
 #pragma once
 
 #include <cstdint>
@@ -36,9 +37,8 @@ class FollowerPlace {
  private:
   std::string begin_;
   std::string next_;
-  // Any message before this key had been written when the reader last asked from `begin_`.
-  std::string writtenTo_;
-  int replies_ = 0;         // since then
+  std::string seen_;        // the message that it last saw ahead
+  int replies_ = 0;         // since it last asked from `begin_`
   int64_t restsUntil_ = 0;  // before, it looks only at what comes first
 };
 
