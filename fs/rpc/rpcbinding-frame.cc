@@ -89,6 +89,19 @@ void AddRdmaAccessInfo(RpcBinding* binding, bool sealed, RpcHeader* hdr) {
   }
 }
 
+// If we know a peer by separate addresses, it still takes our bindings to it for one, so they
+// change their keys together. Those who only call us have one binding each, and may be many.
+template <typename F>
+void ForEachWithSameKey(RpcBinding* binding, F f) {
+  const std::string key = binding->sessionKey_->key();
+  f(binding);
+  if (binding->anon_.load(std::memory_order_relaxed)) return;
+  binding->server().ForEachConnection([&](const RpcConnection* conn) {
+    const Key* const other = conn->binding_->sessionKey_.get();
+    if (other && other->key() == key) f(conn->binding_);
+  });
+}
+
 }  // namespace
 
 bool RpcBinding::NeedsKeyRenewal() {
@@ -96,18 +109,25 @@ bool RpcBinding::NeedsKeyRenewal() {
     return false;
   }
   if (!nextSessionKey_) {
-    nextSessionKey_ = std::make_unique<Key>();
-    Security::GenerateRandomKey(nextSessionKey_.get());
+    Key next;
+    Security::GenerateRandomKey(&next);
+    ForEachWithSameKey(this, [&next](RpcBinding* binding) {
+      binding->nextSessionKey_ = std::make_unique<Key>(next);
+    });
   }
   return true;
 }
 
 void RpcBinding::RotateSessionKeys() {
-  unusedSessionKey_.reset();
-  prevSessionKey_ = std::move(sessionKey_);
-  sessionKey_ = std::move(nextSessionKey_);
-  ++keyNum_;
-  renewalEra_ = rbi().era() + SessionKeyRenewalTimeSecs * 10;
+  const Key next = *nextSessionKey_;
+  ForEachWithSameKey(this, [&next](RpcBinding* binding) {
+    binding->unusedSessionKey_.reset();
+    binding->nextSessionKey_.reset();
+    binding->prevSessionKey_ = std::move(binding->sessionKey_);
+    binding->sessionKey_ = std::make_unique<Key>(next);
+    ++binding->keyNum_;
+    binding->renewalEra_ = binding->rbi().era() + SessionKeyRenewalTimeSecs * 10;
+  });
 }
 
 int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
@@ -128,7 +148,11 @@ int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
   hdr.set_connid(info.connId);
   if (info.doNotTimeout) hdr.set_donottimeout(true);
   if (out.hasRdmaPayload) hdr.set_hasrdmapayload(true);
-  if (info.withSessionKey && sessionKey_) *hdr.mutable_sessionkey() = *sessionKey_;
+  if (info.withSessionKey && sessionKey_) {
+    // If the peer makes the keys, it may not know yet that we have taken the last one.
+    const bool isKnown = sessionKeyServer_ || !prevSessionKey_;
+    *hdr.mutable_sessionkey() = isKnown ? *sessionKey_ : *prevSessionKey_;
+  }
 
   if (!handshake_) SettleHandshake(this);
   if (!handshake_ || (!info.isRequest && info.peerCapabilities != 0)) {

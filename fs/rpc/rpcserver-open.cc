@@ -227,7 +227,8 @@ bool FrameReader::IsTicketRefusal() const {
 
 bool FrameReader::KnowsSessionKey(const RpcBinding& binding) const {
   const Key& key = hdr_.sessionkey();
-  return SameKey(key, binding.sessionKey_.get()) || SameKey(key, binding.prevSessionKey_.get()) ||
+  return SameKey(key, binding.sessionKey_.get()) || SameKey(key, binding.nextSessionKey_.get()) ||
+         SameKey(key, binding.prevSessionKey_.get()) ||
          SameKey(key, binding.unusedSessionKey_.get());
 }
 
@@ -273,7 +274,7 @@ bool FrameReader::IsReplay(RpcConnection* conn) {
 void FrameReader::TakeNextSessionKey(RpcBinding* binding) {
   if (!hdr_.has_keynum() || hdr_.keynum() < binding->keyNum_) return;
   const std::string& offered = hdr_.nextsessionkey().key();
-  if (offered.size() != Security::kKeyLen) return;
+  if (offered.size() != Security::kKeyLen || offered == binding->sessionKey_->key()) return;
   if (binding->nextSessionKey_ && binding->nextSessionKey_->key() <= offered) return;
   binding->nextSessionKey_ = std::make_unique<Key>(hdr_.nextsessionkey());
   RPCLOG(2, "Got new session key, changing session key for %s\n",

@@ -314,6 +314,37 @@ TEST_F(RpcSecureTest, CallersAreKnownWhileKeysChange) {
   EXPECT_LT(3u, binding->keyNum_);
 }
 
+// The server tells its next key in answers, and learns from later calls that it was taken.
+TEST_F(RpcSecureTest, ConnectionsOutliveTheirKey) {
+  IpAddr ips[RpcBinding::MaxIps];
+  if (RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps) < 2) GTEST_SKIP() << "needs addresses";
+  clk::TestTime time;
+  // Two addresses of one server, which takes both bindings for one.
+  Wiretap tap(ips[0], Port(kServer));
+  RpcBinding* const one = Between(kClient, kServer, Port(kClient), 1);
+  RpcBinding* const other = BindingTo(tap.port(), {ips[0]});
+  Become(4711, one);
+  int err = 0;
+  const auto call = [&err](RpcBinding* binding) {
+    uint32_t uid = 0;
+    if (!err) err = Call(binding, &uid);
+  };
+  call(one);
+  call(other);
+  for (int renewal = 0; renewal < 3 && !err; ++renewal) {
+    const std::string key = one->sessionKey_->key();
+    EXPECT_EQ(key, other->sessionKey_->key());
+    time.Advance(RpcBinding::SessionKeyRenewalTimeSecs * 1000 + 1000);
+    for (int calls = 0; calls <= renewal; ++calls) call(one);
+    one->conn(0)->sentRequest_ = false;  // as on a connection that wasn't used yet
+    for (RpcBinding* const binding : {one, other, one, other}) call(binding);
+    EXPECT_TRUE(err || key != one->sessionKey_->key());
+  }
+  EXPECT_EQ(0, err);
+  for (RpcBinding* const binding : {one, other}) RpcThr::CloseBinding(binding);
+  tap.Recorded();
+}
+
 TEST_F(RpcSecureTest, NewTicketsReachTheServer) {
   RpcBinding* const binding = Server();
   const auto caller = [binding] {

@@ -15,6 +15,11 @@ std::string SessionKeys::current() const {
   return current_;
 }
 
+bool SessionKeys::Includes(const std::string& key) const {
+  fs::MutexLock lock(mutex_);
+  return !key.empty() && (key == current_ || key == previous_);
+}
+
 bool SessionKeys::Open(std::string_view sealed, std::string* plain) {
   fs::MutexLock lock(mutex_);
   if (cluster::Open(current_, sealed, plain)) return true;
@@ -102,7 +107,7 @@ std::string Secrets::TicketLine(const std::string& cluster, const fs::TicketAndK
 std::shared_ptr<SessionKeys> Secrets::Find(uint32_t uid, const std::string& offered) {
   fs::MutexLock lock(mutex_);
   for (const auto& keys : sessions_) {
-    if (keys->uid() == uid && keys->current() == offered) return keys;
+    if (keys->uid() == uid && keys->Includes(offered)) return keys;
   }
   return nullptr;
 }

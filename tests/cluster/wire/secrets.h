@@ -23,6 +23,8 @@ class SessionKeys {
 
   uint32_t uid() const { return uid_; }
   std::string current() const VEXA_EXCLUDES(mutex_);
+  // Whether a new connection may name this key. The client may not know yet that a new one is used.
+  bool Includes(const std::string& key) const VEXA_EXCLUDES(mutex_);
   bool Open(std::string_view sealed, std::string* plain) VEXA_EXCLUDES(mutex_);
 
   void Renew() VEXA_EXCLUDES(mutex_);
