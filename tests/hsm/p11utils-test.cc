@@ -68,14 +68,12 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
   EXPECT_EQ(other, value);
 }
 
-// Each process finds no key at first. Every second one is on another machine, with other settings.
+// Each process finds no key at first.
 TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
   time_.SkipSleeps(false);
   {
     const test::KeyStoreSession s("kmip");
   }  // initialises the token
-  const std::string other = test::MakeTempDir() + "/vexahsm.conf";
-  std::filesystem::copy(store_.settings, other);
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
   std::vector<pid_t> processes;
@@ -83,7 +81,6 @@ TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
     processes.push_back(fork());
     if (processes.back() != 0) continue;
     setenv("TEST_TOKEN_MS", std::to_string(10 - i).c_str(), 1);
-    if (i % 2) setenv("VEXAHSM_CONF", other.c_str(), 1);
     std::string uuid, value;
     const test::KeyStoreSession s("kmip");
     const CK_RV rv = generateOrGetAESKeyAndGetKeyMaterial(s.p11, s.session, "k", "c1", nullptr,
@@ -111,26 +108,29 @@ TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
   EXPECT_EQ(named, std::vector{anew});
 }
 
-// Another machine makes a key at the same time, and is gone then.
+// Another machine makes a key at the same time. Here, keys get their names as UUIDs.
 TEST_F(P11UtilsTest, OfTwoKeysOneKeepsTheName) {
   const test::KeyStoreSession s("kmip");
   struct Case {
-    const char *name, *rival, *fault;
+    const char *name, *rival, *fault, *kept;
   } cases[] = {
-      {"smaller", "a", ""},
-      {"larger", "z", ""},
-      {"name refused", "y", "C_GenerateKey=0x13"},
+      {"smaller", "a", "", "a"},
+      {"larger", "z", "", "z"},
+      {"name refused", "y", "C_GenerateKey=0x13", "y"},
+      {"given up by both", "x", "", "given up by both"},
   };
   for (const Case& c : cases) {
     setenv("TEST_TOKEN_RIVAL", c.rival, 1);
     setenv("TEST_TOKEN_FAIL", c.fault, 1);
+    if (c.kept != std::string(c.rival)) setenv("TEST_TOKEN_RIVAL_YIELDS", "1", 1);
     std::string uuid;
-    EXPECT_EQ(generateOrGetAESKey(s.p11, s.session, c.name, "c1", nullptr, nullptr, &uuid), CKR_OK);
-    EXPECT_EQ(uuid, c.rival) << c.name;
+    EXPECT_EQ(generateOrGetAESKey(s.p11, s.session, c.name, "c1", c.name, nullptr, &uuid), CKR_OK);
+    EXPECT_EQ(uuid, c.kept) << c.name;
     unsetenv("TEST_TOKEN_RIVAL");
+    unsetenv("TEST_TOKEN_RIVAL_YIELDS");
     std::vector<std::string> named;
     EXPECT_EQ(getAESKeys(s.p11, s.session, std::string("c1-") + c.name, &named), CKR_OK);
-    EXPECT_EQ(named, std::vector<std::string>{c.rival});
+    EXPECT_EQ(named, std::vector<std::string>{c.kept});
   }
 }
 

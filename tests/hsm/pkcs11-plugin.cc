@@ -9,7 +9,8 @@
 // runs, with one search for each session and one login for the process, and leave nothing open at
 // the end. After a violation it ends the process. TEST_TOKEN_FAIL="C_FindObjects=5 ..." makes
 // functions fail with that value. With TEST_TOKEN_MS=5, each call takes 5 ms more. With
-// TEST_TOKEN_RIVAL=ID, another machine makes a key of the same name whenever one is generated here.
+// TEST_TOKEN_RIVAL=ID, another machine makes a key of the same name whenever one is generated here;
+// with TEST_TOKEN_RIVAL_YIELDS, it gives up the name when this one does.
 // A token without a serial number can't be read.
 #include <fcntl.h>
 #include <p11-kit/pkcs11.h>
@@ -345,6 +346,10 @@ CK_RV SetAttributeValue(CK_SESSION_HANDLE, CK_OBJECT_HANDLE object, CK_ATTRIBUTE
   if (attribute->type != CKA_LABEL) return CKR_ATTRIBUTE_READ_ONLY;
   Store store;
   store.keys.at(object - 100).label = Text(*attribute);
+  for (KeyObject& key : store.keys) {
+    if (getenv("TEST_TOKEN_RIVAL_YIELDS") && key.id == getenv("TEST_TOKEN_RIVAL"))
+      key.label = key.id;
+  }
   store.Save();
   return CKR_OK;
 }

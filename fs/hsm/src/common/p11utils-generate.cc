@@ -70,13 +70,14 @@ void AddUses(KeyTemplate* key) {
 // Gives the key with these names, or the one that `make` makes if there is none. Other machines may
 // do so at the same time, and servers of one store tell each other late: so a key is taken only if
 // it is the only one after a pause. Until then, whoever made one that hasn't the smallest UUID
-// calls it by its UUID. So does the last one if another key stays, as somebody may use that.
+// calls it by its UUID. So does the last one if another key stays, as somebody may use that. If no
+// key has the name then, because another machine was slow, both get it back.
 template <typename F>
 CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* keyName,
                 const char* clusterName, F make, std::string* uuid) {
   constexpr int64_t kPauseMs = 1000;
-  constexpr int kPatience = 3, kLooks = 6;
-  std::string label, made;  // `made` is the key from here, while it has the name
+  constexpr int kPatience = 5, kLooks = 10;
+  std::string label, made, spare;  // the key from here: `made` while it has the name, else `spare`
   CK_RV error = getAESKeyNameWithCluster(keyName, clusterName, &label);
   if (error != CKR_OK) return error;
   int64_t pauseMs = 0;
@@ -88,7 +89,11 @@ CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* ke
     const CK_RV rv = getAESKeys(p11, session, label, look == 0 ? nullptr : &named);
     if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
       if (error != CKR_OK) return error;
-      if (look == 0) error = make(&made);  // many stores refuse a name that was taken meanwhile
+      if (look == 0) {
+        error = make(&made);  // many stores refuse a name that was taken meanwhile
+      } else if (!spare.empty() && renameAESKey(p11, session, spare, label) == CKR_OK) {
+        made.swap(spare);
+      }
     } else if (rv != CKR_OK) {
       return rv;
     } else if (named.size() == 1 && (made.empty() || made == named[0])) {
@@ -96,7 +101,7 @@ CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* ke
       return CKR_OK;
     } else if (!made.empty() && (named[0] < made || look == kPatience) &&
                renameAESKey(p11, session, made, made) == CKR_OK) {
-      made.clear();
+      made.swap(spare);
     }
     pauseMs = kPauseMs + 2 * (clk::MonoMs() - start);  // others' calls take as long
   }
