@@ -1313,6 +1313,32 @@ TEST_F(TableApiTest, ARowThatOnlyItsTabletRefusesIsntSentAgain) {
   Destroy(client);
 }
 
+// The table that had the name before still has its tablets, but they refuse rows.
+TEST_F(TableApiTest, PutsBehindARefusedOneGoToTheTableThatHasTheName) {
+  hb_client_t client = Client();
+  std::atomic<int> ended{0}, failed{0};
+  Put(client, new Change{"old", "1", &ended, &failed});
+  Flush(client);
+  EXPECT_EQ(fs::rename(client_, table_, table_ + "-old"), 0);
+  Create();
+  {
+    const test::FastTime fast;
+    cluster_->Inject({.program = fs::DBServerProgramId,
+                      .procedure = fs::PutProc,
+                      .times = -1,
+                      .status = ESTALE});
+    Put(client, new Change{"lost", "2", &ended, &failed});
+    Flush(client);
+  }
+  cluster_->Heal();
+  EXPECT_EQ(failed, 1);
+  Put(client, new Change{"new", "3", &ended, &failed});
+  Flush(client);
+  EXPECT_EQ(Scan(client), (Model{{"new", "3"}}));
+  EXPECT_EQ(failed, 1);
+  Destroy(client);
+}
+
 // Another program replaces the table by one of the same name. What this program had open is useless
 // then.
 TEST_F(TableApiTest, FollowsATableThatWasReplaced) {

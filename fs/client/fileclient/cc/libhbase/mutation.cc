@@ -220,7 +220,8 @@ void VexaDBMutationHandle::CompleteLater(int err) {
 
 void VexaDBMutationHandle::Complete(int err) {
   VexaDBClientHandle* const client = vdbClient_;
-  if (vdbInode_ && !IsBuffered() && Reopen(*client, &err)) {
+  // Puts and deletes aren't sent again, but the next ones open the table anew.
+  if (vdbInode_ && Reopen(*client, &err, !IsBuffered())) {
     isRetry_ = true;
     EnqueueForRow(*client, row->rowKey, false);
     return;
