@@ -393,6 +393,15 @@ void RpcBinding::ConnectionAuthenticated(const AuthenticationResp& response, int
   if (!sessionKey_) {
     sessionKey_ = std::make_unique<Key>(key);
     renewalEra_ = rbi().era() + SessionKeyRenewalTimeSecs * 10;
+    // Another of our bindings to this peer may know the next key already.
+    server().ForEachConnection([&](const RpcConnection* known) {
+      const RpcBinding& other = *known->binding_;
+      const auto has = [&key](const auto& k) { return k && k->key() == key.key(); };
+      const Key* const next = has(other.sessionKey_)       ? other.nextSessionKey_.get()
+                              : has(other.prevSessionKey_) ? other.sessionKey_.get()
+                                                           : nullptr;
+      if (next) nextSessionKey_ = std::make_unique<Key>(*next);
+    });
   } else if (sessionKey_->key() > key.key()) {
     // Of two keys made at the same time both sides take the smaller one.
     unusedSessionKey_ = std::move(sessionKey_);

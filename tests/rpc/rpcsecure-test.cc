@@ -321,8 +321,9 @@ TEST_F(RpcSecureTest, ConnectionsOutliveTheirKey) {
   clk::TestTime time;
   // Two addresses of one server, which takes both bindings for one.
   Wiretap tap(ips[0], Port(kServer));
-  RpcBinding* const one = Between(kClient, kServer, Port(kClient), 1);
-  RpcBinding* const other = BindingTo(tap.port(), {ips[0]});
+  constexpr uint16_t kPort = 9;  // other tests have bindings with more addresses
+  RpcBinding* const one = Between(kClient, kServer, kPort, 1);
+  RpcBinding* const other = BindingTo(tap.port(), {ips[0]}, kClient, kPort);
   Become(4711, one);
   int err = 0;
   const auto call = [&err](RpcBinding* binding) {
@@ -342,6 +343,26 @@ TEST_F(RpcSecureTest, ConnectionsOutliveTheirKey) {
   }
   EXPECT_EQ(0, err);
   for (RpcBinding* const binding : {one, other}) RpcThr::CloseBinding(binding);
+  tap.Recorded();
+}
+
+// The client has made the next key, but the server hasn't taken it yet when another binding comes.
+TEST_F(RpcSecureTest, ConnectionsJoinARenewal) {
+  IpAddr ips[RpcBinding::MaxIps];
+  if (RpcThr::GetLocalIpAddresses(ips, RpcBinding::MaxIps) < 2) GTEST_SKIP() << "needs addresses";
+  clk::TestTime time;
+  Wiretap tap(ips[0], Port(kClient));
+  RpcBinding* const one = Between(kServer, kClient, Port(kServer), 1);
+  RpcBinding* const other = BindingTo(tap.port(), {ips[0]}, kServer);
+  RpcBinding* const back = Between(kClient, kServer, Port(kClient), 1);
+  RpcThr::CloseBinding(back);
+  Become(4711, one);
+  uint32_t uid;
+  EXPECT_EQ(0, Call(one, &uid));
+  time.Advance(RpcBinding::SessionKeyRenewalTimeSecs * 1000 + 1000);
+  for (RpcBinding* const binding : {one, other, back, other}) EXPECT_EQ(0, Call(binding, &uid));
+  EXPECT_EQ(1u, one->keyNum_);
+  for (RpcBinding* const binding : {one, other, back}) RpcThr::CloseBinding(binding);
   tap.Recorded();
 }
 
