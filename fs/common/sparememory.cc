@@ -28,8 +28,10 @@ void SpareMemory::BeginAnew() VEXA_NO_TSA {
   for (SpareMemory* spare = all_.load(); spare; spare = spare->older_) {
     new (&spare->mtx_) Mutex;
     spare->first_ = nullptr;
-    spare->count_ = spare->unneeded_ = 0;
-    spare->isWatched_ = true;  // the workers are gone, too, so nothing could run the check
+    spare->unneeded_ = 0;
+    // The workers are gone, too, so nothing could run the check. Large blocks aren't kept, then.
+    spare->isWatched_ = true;
+    spare->count_ = spare->mapped_ ? spare->most_ : 0;
   }
 }
 
@@ -41,10 +43,12 @@ Block* SpareMemory::Take() {
 }
 
 void SpareMemory::Keep(Block* chain) {
+  constexpr size_t kMostMapped = 256 << 20;
   chain->nextChain = nullptr;
+  const bool isEnough = mapped_ && SpareMapped() >= kMostMapped;
   {
     MutexLock lock(mtx_);
-    if (count_ < most_) {
+    if (count_ < most_ && !isEnough) {
       chain->nextChain = first_;
       first_ = std::exchange(chain, nullptr);
       ++count_;
@@ -56,6 +60,14 @@ void SpareMemory::Keep(Block* chain) {
   } else {
     LookLater();
   }
+}
+
+size_t SpareMemory::SpareMapped() {
+  size_t bytes = 0;
+  for (SpareMemory* spare = all_.load(); spare; spare = spare->older_) {
+    if (spare->mapped_) bytes += spare->mapped_ * spare->chains();
+  }
+  return bytes;
 }
 
 void SpareMemory::LookLater() {
@@ -115,7 +127,7 @@ static SpareMemory* SpareBlocksFor(size_t bytes, size_t* room) {
   static const std::pair<size_t, SpareMemory*> kinds[] = {
       {S::kMiddle, new SpareMemory(4096)},  // 128 MiB
       {S::kLarge, new SpareMemory(64)},     // 8 MiB
-      // 256 MiB each, if all of it has been used. With fewer, puts of many large rows are slower.
+      // 256 MiB in all. With fewer, puts of many large rows are slower.
       {2 * kMb, new SpareMemory(128, 2 * kMb)},
       {8 * kMb, new SpareMemory(32, 8 * kMb)},
       {32 * kMb, new SpareMemory(8, 32 * kMb)},

@@ -38,6 +38,7 @@ class SpareMemory {
   size_t mapped() const { return mapped_; }
 
  private:
+  static size_t SpareMapped();  // bytes in all lists
   void Free(Block* chains) const;
   void FreeUnneeded();
   void LookLater();

@@ -1,5 +1,6 @@
 // Arena, byte strings, hash tables, I/O vectors and per-thread blocks.
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -97,6 +98,14 @@ TEST(ArenaTest, LargeBlocksTakeWhatIsUsedAndGiveItBack) {
     }
     EXPECT_LT(ResidentMb(), before + 2 * 8 * kCount + 30);
   }
+  // Eight spare blocks are left, and leave no room for spare ones of another size.
+  {
+    std::list<Arena> arenas;
+    for (int i = 0; i < 100; ++i) {
+      memset(arenas.emplace_back(ArenaDbg::TagMisc).Allocate(2 * kMb - 100), 1, 2 * kMb - 100);
+    }
+  }
+  EXPECT_LT(ResidentMb(), before + 8 * 8 + 30);
   EXPECT_TRUE(test::Eventually([&] {
     time.Advance(500);
     return ResidentMb() < before + 30;
@@ -183,6 +192,8 @@ TEST(SpareMemoryTest, InAForkedChild) {
     for (void* const memory : taken) Spare::Keep(memory);
   };
   use();
+  constexpr size_t kPage = 4096;
+  auto& mapped = *new SpareMemory(1, kPage);
   std::atomic<bool> isOver{false};
   std::vector<std::thread> others;
   for (int i = 0; i < 3; ++i) {
@@ -196,7 +207,10 @@ TEST(SpareMemoryTest, InAForkedChild) {
     if (child == 0) {
       alarm(10);
       use();
-      _exit(0);
+      void* const page =
+          mmap(nullptr, kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      mapped.Keep(new (page) SpareMemory::Block);
+      _exit(mapped.Take() ? 1 : 0);  // nothing would free it later
     }
     waitpid(child, &status, 0);
   }
