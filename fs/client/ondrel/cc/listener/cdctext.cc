@@ -57,7 +57,7 @@ CDCText::Turn::~Turn() {
 void CDCText::Grow(size_t n) {
   limit_ = std::max(2 * limit_, size_ + n);
   std::unique_ptr<Arena> large;
-  if (limit_ > kMostInArena) large = std::make_unique<Arena>(ArenaDbg::TagOndrel);
+  if (limit_ > kMostInArena) large = std::make_unique<Arena>(ArenaDbg::TagMisc);
   char* const room = (large ? large.get() : arena_)->Allocate(limit_);
   if (size_) memcpy(room, data_, size_);
   data_ = room;
