@@ -297,7 +297,7 @@ int PutSender::Route(BatchedPutOp* op) {
   constexpr int64_t kMoveMs = 4000;
   const Fid& fid = op->tablet->fid_;
   if (!op->why.IsFinal(op->staleTablet, fid) ||
-      !buffer_->puts->IsRefused(fid, clk::MonoMs() - op->staleSinceMs >= kMoveMs)) {
+      !buffer_->puts->IsRefused(fid, op->staleMs >= kMoveMs)) {
     return 0;
   }
   // The table hasn't gone, so newer rows may succeed.
@@ -388,7 +388,7 @@ void PutSender::Again(const BatchedPutOp& op, std::vector<uint32_t> rows,
     next.why = verdict;
     next.staleTablet = op.tablet->fid_;
     const bool wasStale = op.why.IsFinal(op.staleTablet, op.tablet->fid_);
-    next.staleSinceMs = wasStale ? op.staleSinceMs : clk::MonoMs();
+    next.staleMs = (wasStale ? op.staleMs : 0) + verdict.delayMs;
   }
   ops_.push_back(std::move(next));
 }

@@ -78,7 +78,7 @@ class PutSender {
 
     TabletVerdict why = {};  // why the tablet must be looked up
     Fid staleTablet = {};
-    int64_t staleSinceMs = 0;
+    int64_t staleMs = 0;  // the pauses since the tablet was first refused; others don't count
   };
 
   void Prepare();
