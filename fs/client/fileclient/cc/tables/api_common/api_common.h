@@ -106,11 +106,13 @@ class ApiCommonPut {
   virtual void ProcessMSIPutResponse(const MSIPutResponse& response) {}
   virtual void setSchemaVn(uint64_t schemaVn) {}
 
-  // Shared by rows that their caller sends again, in their order, if the table has gone. The put
-  // buffers then set it, and rows that they haven't sent yet fail with the same error, ESTALE, or
-  // older ones would replace them later. Lasts until the callback. Null: the caller mustn't send
-  // this row again. The put buffers say so if only its tablet refuses it.
+  // Shared by rows that their caller sends again, in their order, if the table has gone; null for
+  // others. The put buffers then set it, and rows that they haven't sent yet fail with the same
+  // error, ESTALE, or older ones would replace them later. Lasts until the callback.
   std::atomic<bool>* areStale = nullptr;
+  // Set by the put buffers, with ESTALE, if only its tablet refuses the row. Then it mustn't be
+  // sent again, as newer rows may succeed.
+  bool isRefusedByTablet = false;
   bool isPrivilegedOp = false;      // sent as a replication operation
   bool ondrelCompactionOp = false;  // part of a stream's compaction
 };

@@ -75,9 +75,13 @@ void TablePutsImpl::SawUpdate(uint64_t time) {
   }
 }
 
-bool TablePutsImpl::IsRefused(const Fid& tablet, bool isLate) {
+void TablePutsImpl::MarkRefused(const Fid& tablet) {
   MutexLock lock(mtx_);
-  if (isLate) refused_.insert(tablet);
+  refused_.insert(tablet);
+}
+
+bool TablePutsImpl::IsRefused(const Fid& tablet) {
+  MutexLock lock(mtx_);
   return refused_.contains(tablet);
 }
 
@@ -94,7 +98,9 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   for (BufferedRow& row : buffer->rows) {
     hasCallbacks |= row.hasCallback;
     if (firstError == 0) firstError = row.err;
-    if (row.err == ESTALE && row.put->areStale) *row.put->areStale = true;
+    if (row.err == ESTALE && row.put->areStale && !row.put->isRefusedByTablet) {
+      *row.put->areStale = true;
+    }
     // Callers of rows without callbacks may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);

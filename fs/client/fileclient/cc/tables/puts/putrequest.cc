@@ -296,12 +296,10 @@ int PutSender::Route(BatchedPutOp* op) {
   // A tablet that moves may be refused for a moment by the servers of both places.
   constexpr int64_t kMoveMs = 4000;
   const Fid& fid = op->tablet->fid_;
-  if (!op->why.IsFinal(op->staleTablet, fid) ||
-      !buffer_->puts->IsRefused(fid, op->staleMs >= kMoveMs)) {
-    return 0;
-  }
-  // The table hasn't gone, so newer rows may succeed.
-  for (const uint32_t row : op->rows) buffer_->rows[row].put->areStale = nullptr;
+  if (!op->why.IsFinal(op->staleTablet, fid)) return 0;
+  if (op->staleMs >= kMoveMs) buffer_->puts->MarkRefused(fid);
+  if (!buffer_->puts->IsRefused(fid)) return 0;
+  for (const uint32_t row : op->rows) buffer_->rows[row].put->isRefusedByTablet = true;
   return op->why.error;
 }
 
