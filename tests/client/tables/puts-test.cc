@@ -462,14 +462,14 @@ TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
   lose(601, EACCES);
   lose(602, ENOSPC);
   Table& table = Table::Of(*table_);
-  EXPECT_EQ(table.flushErrors().TellAll(), ENOSPC);
-  EXPECT_EQ(table.flushErrors().TellAll(), 0);
-  table.flushErrors().Leave(603, ENOSPC);
-  table.flushErrors().Leave(603, EACCES);
-  EXPECT_EQ(table.flushErrors().TellAll(), ENOSPC);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), ENOSPC);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), 0);
+  table.flushErrors().Record(603, ENOSPC);
+  table.flushErrors().Record(603, EACCES);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), ENOSPC);
   cluster_->Order("rows 28 1 0");  // not refused, although that is told
   lose(604, 0);
-  EXPECT_EQ(table.flushErrors().TellAll(), EINVAL);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), EINVAL);
   EXPECT_EQ(put(601, "d"), EIO);
   EXPECT_EQ(put(602, "e"), EIO);
   EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"c", "1"}}));

@@ -77,7 +77,7 @@ bool DbClntPutBuffer::HasStream(uint64_t streamId) const {
 
 WriteBuffer::Target DbClntPutBuffer::FindTarget() {
   if (!sender) sender = std::make_unique<PutSender>(this);
-  return {inode->client(), sender->FindContainer()};
+  return {inode->client(), sender->ChooseContainer()};
 }
 
 int DbClntPutBuffer::FlushWrite(JniEnvSlot) {

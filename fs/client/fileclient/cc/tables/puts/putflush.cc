@@ -24,13 +24,13 @@ void TablePutsImpl::Leave(DbClntPutBuffer* buffer) {
   if (!PutTurns::MayLeave(*buffer)) {
     auto& feed = buffer->feed->buffers;
     for (DbClntPutBuffer* b = feed.Front(); b != buffer; b = feed.Next(b)) {
-      if (b->state == DbClntPutBuffer::kFilling) LeaveAlone(b);
+      if (b->state == DbClntPutBuffer::kFilling) LeaveNow(b);
     }
   }
-  LeaveAlone(buffer);
+  LeaveNow(buffer);
 }
 
-void TablePutsImpl::LeaveAlone(DbClntPutBuffer* buffer) {
+void TablePutsImpl::LeaveNow(DbClntPutBuffer* buffer) {
   putbufMap_.Remove(*buffer);
   SizeBucket(*buffer).Remove(buffer);
   filling_.Remove(buffer);
@@ -56,7 +56,7 @@ void TablePutsImpl::FlushOld(int64_t madeBeforeMs) {
   MutexLock lock(mtx_);
   for (DbClntPutBuffer* b = filling_.Front(); b && b->ctimeMs <= madeBeforeMs;) {
     DbClntPutBuffer* const old = std::exchange(b, filling_.Next(b));
-    if (PutTurns::MayLeave(*old)) LeaveAlone(old);
+    if (PutTurns::MayLeave(*old)) LeaveNow(old);
   }
 }
 
@@ -116,7 +116,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
     const int unwatched = buffer->FirstError([buffer](const BufferedRow& row) {
       return !row.hasCallback && !buffer->isWatched[row.part];
     });
-    if (unwatched) table.flushErrors().Leave(buffer->uid, unwatched, buffer->hasLostRows);
+    if (unwatched) table.flushErrors().Record(buffer->uid, unwatched, buffer->hasLostRows);
     turns_.Arrived(buffer, &next);
     for (DbClntPutBuffer* b : next) Enqueue(b);
     left_.Remove(buffer);
@@ -295,7 +295,7 @@ void TablePutsImpl::GiveUp(PutBatch* batch) {
     } else if (const int err = buffer->FirstError([&share](const BufferedRow& row) {
                  return !row.hasCallback && row.part == share.part;
                })) {
-      Table::Of(*buffer->inode).flushErrors().Leave(buffer->uid, err, buffer->hasLostRows);
+      Table::Of(*buffer->inode).flushErrors().Record(buffer->uid, err, buffer->hasLostRows);
     }
   }
 }

@@ -238,7 +238,7 @@ PutRequest* PutSender::RequestFor(const BatchedPutOp& op, std::vector<iovec>* io
 
 // ---- Sending
 
-uint32_t PutSender::FindContainer() {
+uint32_t PutSender::ChooseContainer() {
   const bool isNew = offsets_.empty();
   if (!isNew && ops_.empty()) return 0;
   TabletRef& tablet = isNew ? tablet_ : ops_.front().tablet;

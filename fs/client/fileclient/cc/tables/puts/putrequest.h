@@ -57,8 +57,8 @@ class PutSender {
   explicit PutSender(DbClntPutBuffer* buffer);
   ~PutSender();
 
-  // The container whose server Run is going to ask.
-  uint32_t FindContainer();
+  // The container whose server Run is going to ask. Forgets the tablet if it has moved.
+  uint32_t ChooseContainer();
   // Sends the next request. kDone: each row has arrived or failed, and the result is stored there.
   // Otherwise it must be called again after this pause. Waits for a server.
   static constexpr int64_t kDone = -1;

@@ -95,7 +95,8 @@ class TablePutsImpl final : public TablePuts {
   // The buffer takes no more rows, and is sent when its turn comes. Older ones of its feed leave
   // before it.
   void Leave(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
-  void LeaveAlone(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
+  // The same when those have left.
+  void LeaveNow(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
   void LeaveAll() VEXA_REQUIRES(mtx_);
   void Enqueue(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
