@@ -53,11 +53,19 @@ enum PutType : uint8_t {
   TYPE_DELETE_EXACT_BUFFERED = 29,
 };
 
-constexpr bool IsAsyncPut(PutType t) { return t == 1 || t == 18 || t == 24 || t == 28; }
-constexpr bool IsBufferedPut(PutType t) { return t == 2 || t == 19 || t == 25 || t == 29; }
+constexpr bool IsAsyncPut(PutType t) {
+  return t == TYPE_PUT_ROW_ASYNC || t == TYPE_DELETE_ROW_ASYNC || t == TYPE_DELETE_COLUMN_ASYNC ||
+         t == TYPE_DELETE_EXACT_ASYNC;
+}
+constexpr bool IsBufferedPut(PutType t) {
+  return t == TYPE_PUT_ROW_BUFFERED || t == TYPE_DELETE_ROW_BUFFERED ||
+         t == TYPE_DELETE_CELLS_BUFFERED || t == TYPE_DELETE_EXACT_BUFFERED;
+}
 // Puts that aren't deletes may have no cells, and are then ignored.
 constexpr bool IsDelete(PutType t) { return t & 0x10; }
-constexpr bool IsRowDelete(PutType t) { return t >= 17 && t <= 19; }
+constexpr bool IsRowDelete(PutType t) {
+  return t >= TYPE_DELETE_ROW && t <= TYPE_DELETE_ROW_BUFFERED;
+}
 
 // A row that the caller has already encoded.
 struct ARow {
