@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
 #include "fs/client/fileclient/cc/tables/puts/putflusher.h"
-#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/putsender.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/proto/security.pb.h"
 #include "fs/server/common/murmur.h"

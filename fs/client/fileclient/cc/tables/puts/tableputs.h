@@ -64,7 +64,7 @@ class TablePutsImpl final : public TablePuts {
  private:
   friend class PutBatch;
 
-  // ---- putadmission.cc
+  // ---- tableputs-admission.cc
 
   int Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size, PutBatch* batch,
             bool canWaitForFlush);
@@ -90,7 +90,7 @@ class TablePutsImpl final : public TablePuts {
   uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);
 
-  // ---- putflush.cc
+  // ---- tableputs-flush.cc
 
   // The buffer takes no more rows, and is sent when its turn comes. Older ones of its feed leave
   // before it.

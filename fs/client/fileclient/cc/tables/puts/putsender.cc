@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/putsender.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/puts/putflusher.h"
-#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/putsender.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/msicommon.pb.h"
