@@ -14,7 +14,6 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/common/clock.h"
-#include "fs/common/linkedlist.h"
 #include "fs/common/stats.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace.h"

@@ -154,7 +154,6 @@ class PageCache {
   // filled ahead.
   LinkedList<Page, &Page::lruLink> used_ VEXA_GUARDED_BY(cacheMtx_);
   LinkedList<Page, &Page::lruLink> ahead_ VEXA_GUARDED_BY(cacheMtx_);
-  int numUsed_ VEXA_GUARDED_BY(cacheMtx_) = 0;
   WaitList freed_ VEXA_GUARDED_BY(cacheMtx_);
 };
 
