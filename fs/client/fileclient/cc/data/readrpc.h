@@ -138,7 +138,7 @@ class ReadWalk {
   uint32_t KnownLength() const;
   // To be called after ESTALE: the chunk may have been cut off or replaced. True when it has to be
   // looked up again; false when that has already given this same chunk.
-  bool LookAgain(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }
+  bool MarkGone(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }
 
   int64_t bytesRead() const { return bytesRead_; }
 

@@ -29,7 +29,7 @@ int WriteBehind::Take(const PageWrite& write, bool mayWait, uint32_t* done) {
   if (err) {
     TRACE_FAILURE(Client, err, "Write failed for file %s, error: %s(%d), off %lu, length %u",
                   inode_->name()->c_str(), STRERROR(err), err, write.pos, write.length);
-    writes.LeaveError(err);
+    writes.RecordError(err);
   }
   const auto page = reinterpret_cast<uint64_t>(write.page);
   largePagePool.BulkFree(1, &page);
