@@ -120,7 +120,7 @@ class RequestPool {
     Run(request);
   }
 
-  bool HasRoom(const HandleTarget& target, bool failIfQueueFull) {
+  bool AwaitRoom(const HandleTarget& target, bool failIfQueueFull) {
     MutexLock lock(mtx_);
     return WaitForRoom(target, failIfQueueFull);
   }
@@ -291,7 +291,7 @@ bool VexaThreadPool::HasTooManyCallbacks() {
 }
 
 bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull, const HandleTarget& target) {
-  return NormalPool().HasRoom(target, failIfQueueFull);
+  return NormalPool().AwaitRoom(target, failIfQueueFull);
 }
 
 bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {

@@ -86,8 +86,8 @@ void PageCache::TakeRun(uint64_t offset, uint32_t length, const ReadStart& start
   }
 }
 
-PageCache::Next PageCache::Find(uint64_t offset, uint32_t length, const ReadStart& start,
-                                Page** page, PageRun* run) {
+PageCache::Next PageCache::TakeNext(uint64_t offset, uint32_t length, const ReadStart& start,
+                                    Page** page, PageRun* run) {
   Page* const present = Lookup(PageOf(offset));
   *page = present;
   if (present && present->state == Page::kFilling) return Next::kWait;
