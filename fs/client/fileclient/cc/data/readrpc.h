@@ -1,4 +1,6 @@
 // Reads file data from the servers, past all caches.
+//
+// FileRead is in file_read.cc, and tiers/tierread.cc sets the functions of TieredRead.
 #pragma once
 
 #include <string>
