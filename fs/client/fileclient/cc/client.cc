@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/node/client_node.h"
 #include "fs/client/fileclient/cc/node/mem_guard.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/volcache.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"

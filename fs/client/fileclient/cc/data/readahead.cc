@@ -77,7 +77,7 @@ void RAList::Start(int numThreads) {
 
 void RAList::enq(RAWorker* work) {
   MutexLock lock(listMtx_);
-  if (++numQueued_ > idle_.count() && numThreads_ < maxThreads_) {
+  if (static_cast<int>(queue_.Size()) >= idle_.count() && numThreads_ < maxThreads_) {
     const std::string name = "ReadAhead" + std::to_string(numThreads_);
     if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
   }
@@ -91,7 +91,6 @@ bool RAList::Take(RAWorker* work) {
   MutexLock lock(listMtx_);
   if (!queue_.Contains(work)) return false;
   queue_.Remove(work);
-  --numQueued_;
   return true;
 }
 
@@ -100,7 +99,6 @@ void RAList::runner() {
   for (;;) {
     while (queue_.Empty()) idle_.Wait(listMtx_);
     std::unique_ptr<RAWorker> work(queue_.PopFront());
-    --numQueued_;
     const bool wakes = !queue_.Empty() && idle_.WantsWaking();
     lock.Unlock();
     if (wakes) idle_.Wake();
