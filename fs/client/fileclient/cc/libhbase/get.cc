@@ -160,7 +160,7 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
 }
 
 void VexaDBGetHandle::doWork() {
-  if (rows.size() == 1 && GoesToTablet(*vdbClient_, rows[0].rowKey)) return;
+  if (rows.size() == 1 && MoveToTablet(*vdbClient_, rows[0].rowKey)) return;
   if (rows.size() > 1 && cid_ == 0 && (cid_ = NextContainer())) {
     return VexaThreadPool::MoveHandle(this, {vdbClient_->vdbConn->vexClient.get(), cid_});
   }
@@ -170,7 +170,7 @@ void VexaDBGetHandle::doWork() {
     Enqueue(false);
     return;
   }
-  const bool isRepeated = MustReadAgain(*vdbClient_, &err);
+  const bool isRepeated = ReopenForRead(*vdbClient_, &err);
   if (isRepeated || err) DestroyResults(&results);
   if (isRepeated) {
     Enqueue(false);

@@ -145,7 +145,7 @@ void VexaDBMutationHandle::ExpectCallBack() {
 
 void VexaDBMutationHandle::doWork() {
   if (isFlushed_) return Complete(flushErr_);
-  if (!IsBuffered() && GoesToTablet(*vdbClient_, row->rowKey)) return;
+  if (!IsBuffered() && MoveToTablet(*vdbClient_, row->rowKey)) return;
   int err = ESTALE;
   if (isRetry_ && IsBuffered() && !Reopen(*vdbClient_, &err)) return CompleteLater(err);
   const bool hasEnded = HandOver(&err);

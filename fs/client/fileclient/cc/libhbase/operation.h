@@ -58,7 +58,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   bool Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat = true);
   // The same for reads, even for those that succeeded: if a column family was replaced by another
   // one of its name, they have found nothing.
-  bool MustReadAgain(const VexaDBClientHandle& client, int* err);
+  bool ReopenForRead(const VexaDBClientHandle& client, int* err);
   // The container that has the row, as far as its tablet is known; 0: it isn't. `last` is the last
   // row's tablet, which may have this row, too.
   uint32_t ContainerOf(const fs::StringRef& key, fs::TabletRef* last) const;
@@ -68,7 +68,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // For doWork, which has to call it first after EnqueueForRow. True: the request has to wait
   // again. It had waited for the table's container, to look up the row's tablet, and now waits for
   // the tablet's; or it goes behind others that do so.
-  bool GoesToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
+  bool MoveToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
   // Whether the request has waited for as long as one of a soft mount may take. Then it is only
   // sent if its server answers.
   bool IsLate(const VexaDBClientHandle& client) const;

@@ -155,7 +155,7 @@ void VexaDBScanHandle::doWork() {
   std::vector<hb_result_t> results;
   int err = Deliver(&results);
   const bool isRepeated =
-      hasRead_ ? Reopen(*vdbClient_, &err, false) : MustReadAgain(*vdbClient_, &err);
+      hasRead_ ? Reopen(*vdbClient_, &err, false) : ReopenForRead(*vdbClient_, &err);
   if (isRepeated || err) DestroyResults(&results);
   if (isRepeated) {
     lostRowsErr_ = 0;
