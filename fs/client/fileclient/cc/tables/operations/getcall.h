@@ -50,7 +50,7 @@ class GetCall {
   void SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payload, Arena* arena,
               ParsedRow* work);
   void RowRefused(int status) { refusedRow_ = status; }
-  void SchemaIsOld() { updateSchema_.store(true, std::memory_order_relaxed); }
+  void MarkSchemaOld() { updateSchema_.store(true, std::memory_order_relaxed); }
 
   const std::vector<ApiCommonGet*>& gets;
   Inode* const inode;
