@@ -1,4 +1,5 @@
-// Connections and clients of the C table API, and what all of its functions share.
+// Connections and clients of the C table API, and what all of its functions share. The code is in
+// connection.cc, client.cc and admin.cc.
 #pragma once
 
 #include <atomic>

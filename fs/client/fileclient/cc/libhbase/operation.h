@@ -23,6 +23,7 @@ namespace vexa::db {
 int populate_family_ids(fs::Inode* table, fs::VexaCRowConstraint* columns);
 
 // Makes a result for the program. 0, or an error when the table has lost one of the row's families.
+// The code is in result.cc.
 int MakeResult(const TableRef& table, const fs::StringRef& tableName, const fs::StringRef& nsName,
                std::unique_ptr<fs::VexaCResult> row, hb_result_t* result);
 

@@ -76,7 +76,7 @@ class GetCall {
 };
 
 // Reads these rows of the call, given by their indexes in its list, with one tablet per request.
-// Returns 0, or an error as from apiCommonGet.
+// Returns 0, or an error as from apiCommonGet. The code is in get.cc.
 int GetByTablet(GetCall* call, std::vector<uint32_t> gets, bool isChangelog);
 
 }  // namespace vexa::fs
