@@ -65,7 +65,7 @@ class Scanner {
   void Close();
   void CloseAsync(DispatchCallback cb, void* arg);
 
-  // Continues at this key, unless the scan is already past it.
+  // Continues at this key, unless the scan is already past it. The caller needs no lock.
   void SetNextRowLocked(const StringRef& key) { skipAhead_.Set(key); }
   // For a scanner that replaces another one.
   void SkipLike(Scanner& other) { skipAhead_.Set(other.skipAhead_.Get()); }
