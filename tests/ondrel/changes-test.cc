@@ -136,7 +136,7 @@ TEST_F(ChangesTest, Cells) {
     VexaCPut put(key, isDelete ? TYPE_DELETE_ROW : TYPE_PUT_ROW);
     for (const auto& [id, name] : families_) {
       if (isDelete || (!put.rc.columnFamilies.empty() && random() % 2)) continue;
-      put.rc.GetFamily(name).id = static_cast<int32_t>(id);
+      put.rc.FindOrAddFamily(name).id = static_cast<int32_t>(id);
       string& column = columns[put.rc.columnFamilies.size() - 1];
       column.assign(1, static_cast<char>('a' + random() % 5));
       put.addCell(name, column, value, kRowColDefaultVersion, random() % 4 == 0);
