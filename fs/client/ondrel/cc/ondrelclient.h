@@ -75,7 +75,7 @@ class OndrelClient : public OndrelMagic {
   // told otherwise. 0 or an errno.
   int BindThreadUser(std::string_view name) const;
   // The uniq of the topic if this is a consumer that reads the partition at present, else 0.
-  virtual int32_t ReadTopicUniq(const OndrelTopicFeed& feed) { return 0; }
+  virtual int32_t UniqIfReading(const OndrelTopicFeed& feed) { return 0; }
 
   // ---- Streams. These calls wait for servers.
 
@@ -103,7 +103,7 @@ class OndrelClient : public OndrelMagic {
   OndrelConfig config_;  // changed by Connect only
 
  private:
-  int FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);
+  int SetUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);
   int UserOn(VexClient* client, IdentityRef* user) const;
   std::shared_ptr<OndrelStreamInfo> NewStream(std::string_view name) const;
   // `stream` must have the cluster's client and the user.
@@ -125,6 +125,6 @@ int SetThreadUserInfo(ApiCommonUserInfo* userInfo, std::string_view streamName);
 // Whether the `cause` of a failed open means that the stream doesn't exist.
 bool IsStreamGone(int cause);
 // Whether the error means that the user lacks the right.
-bool IsRefused(int err);
+bool LacksRight(int err);
 
 }  // namespace vexa::fs

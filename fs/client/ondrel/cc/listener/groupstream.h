@@ -57,7 +57,7 @@ struct TopicAssignment {
 struct GroupTopic {
   ListenerTopicRef topic;
   bool isAsked = false;                        // the server may know that the topic is wanted
-  bool isFound = false;                        // it was missing: the server is asked again
+  bool mustAskAgain = false;                   // it was missing, but exists now
   std::shared_ptr<TopicAssignment> next = {};  // waits until the consumer changes over to it
   std::pair<int32_t, int64_t> lastNumber = {-1, -1};  // of the last assignment
   bool owesAck = false;  // the server hasn't heard that the consumer has changed over

@@ -150,10 +150,10 @@ void ListenerImpl::Join(const JoinGroupDesc& desc, std::shared_ptr<OndrelJoinCal
     joinCallback_.swap(callback);  // the old one is released after the lock
     if (joinerTarget_) return;
   }
-  if (FindJoinerTarget() != 0) response->set_joinstatus(STREAM_UNAVAILABLE);
+  if (UpdateJoinerTarget() != 0) response->set_joinstatus(STREAM_UNAVAILABLE);
 }
 
-int ListenerImpl::FindJoinerTarget() {
+int ListenerImpl::UpdateJoinerTarget() {
   const std::string& name = config_.consumerDefaultStreamName_;
   MetaServer server;
   OndrelStreamRef stream;
@@ -197,7 +197,7 @@ void ListenerImpl::BeatForJoin(const HeartbeatTargetRef& target) {
     MutexLock lock(listenerMtx_);
     hasLost = HasLost(target.get(), err);
   }
-  if (hasLost) FindJoinerTarget();
+  if (hasLost) UpdateJoinerTarget();
 
   const bool isJoin = info.joinstatus() == LEADER_ELECTED;
   std::shared_ptr<OndrelJoinCallback> callback;
