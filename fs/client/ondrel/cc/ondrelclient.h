@@ -89,14 +89,15 @@ class OndrelClient : public OndrelMagic {
   }
   // For the thread's user instead of this client's. EINVAL, as above.
   int OpenStreamForThread(std::string_view name, OndrelStreamRef* stream) const;
-  // Takes the result of an operation on the stream. After ESTALE the next open reads the table
-  // again.
+  // Closes nothing: takes the result of an operation on the stream. After ESTALE, the next open
+  // reads the table again.
   void CloseStream(const OndrelStreamRef& stream, int err);
   // The stream is set whenever it could be opened, also when its attributes couldn't be read.
   int GetStreamInodeAndDefaults(std::string_view name, bool mayCache, OndrelStreamRef* stream,
                                 OndrelStreamDefaults* defaults);
 
-  // Forgets all cached streams. Those in use stay open for their users.
+  // Only forgets the cached streams: the client can go on, and streams in use stay open for their
+  // users.
   void CloseClient();
 
  protected:

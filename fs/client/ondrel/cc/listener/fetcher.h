@@ -1,6 +1,7 @@
 // The partitions of a consumer that one file server has. They share requests: each one asks for the
 // next rows of many partitions, and a few may be under way at a time. The server parks one more
-// request until a quiet partition gets messages, so quiet partitions cost nothing.
+// request until a quiet partition gets messages, so quiet partitions cost nothing. The code is in
+// listener-fetch.cc.
 #pragma once
 
 #include <algorithm>

@@ -3,7 +3,8 @@
 // tell which partitions the consumer has. Once the consumer has changed over to them, it
 // acknowledges that.
 //
-// All this belongs to the consumer, and is guarded by its listenerMtx_.
+// All this belongs to the consumer, and is guarded by its listenerMtx_. The code is in
+// listener-group.cc and listener-heartbeat.cc.
 #pragma once
 
 #include <cstdint>
