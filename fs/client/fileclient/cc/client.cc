@@ -58,7 +58,7 @@ VexClient::VexClient(const Options& options)
   }
   lastImpersonationCheckMs_ = clk::MonoMs();
   SetIdentity(std::move(self));
-  if (securityEnabled_) ServesOthersAsItself(*this);  // remembers a right on the default cluster
+  if (securityEnabled_) RememberRightOnDefaultCluster(*this);
   keyForZuve_ = securityEnabled_ && g_clientSettings.isNfs4Client ? ServerKeyType::ZuveKey
                                                                   : ServerKeyType::ServerKey;
 }
