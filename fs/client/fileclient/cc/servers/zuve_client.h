@@ -22,7 +22,7 @@
 
 namespace vexa::fs {
 
-// ---- The rules, without I/O ------------------------------------------------------------------
+// ---- The rules, without I/O (zuve_rules.cc) --------------------------------------------------
 
 // Which answers end a request. By default, all statuses except ESRCH and EROFS do; those two mean
 // "try again" and "I am not the master".
