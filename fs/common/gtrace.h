@@ -85,7 +85,8 @@ class GTraceSingleThread {
   void FlushEntry(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
   void WriteOut() VEXA_REQUIRES(traceMtx_);
   void PrintNow(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
-  bool IsOneTooMany(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
+  // Counts an error. False: it is one too many.
+  bool Admit(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
   std::string HeaderLine(const char* time) VEXA_REQUIRES(traceMtx_);
   const char* CustomName() const VEXA_REQUIRES(traceMtx_) {
     return header_.custmsg.empty() ? nullptr : header_.custmsg.c_str();

@@ -91,7 +91,7 @@ class SpareObjects {
 
   static void Keep(void* memory) {
     Mine& mine = mine_;
-    if (!SpareMemory::kIsUsed || !MayKeep()) return ::operator delete(memory);
+    if (!SpareMemory::kIsUsed || !PrepareToKeep()) return ::operator delete(memory);
     if (mine.count == kChain) {
       if (mine.full) Shared().Keep(mine.full);
       mine.full = std::exchange(mine.first, nullptr);
@@ -126,11 +126,11 @@ class SpareObjects {
   };
 
   // False when the thread is ending: nothing would free what it keeps.
-  static bool MayKeep() {
+  static bool PrepareToKeep() {
     static thread_local const AtThreadEnd atThreadEnd;
     return !mine_.hasEnded;
   }
-  static SpareMemory::Block* TakeChain() { return MayKeep() ? Shared().Take() : nullptr; }
+  static SpareMemory::Block* TakeChain() { return PrepareToKeep() ? Shared().Take() : nullptr; }
 
   static SpareMemory& Shared() {
     static SpareMemory& shared = *new SpareMemory(kMostBytes / kChain / sizeof(T));

@@ -82,7 +82,7 @@ void RAList::enq(RAWorker* work) {
     if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
   }
   queue_.PushBack(work);
-  const bool wakes = idle_.WantsWaking();
+  const bool wakes = idle_.BeginWaking();
   lock.Unlock();
   if (wakes) idle_.Wake();
 }
@@ -101,7 +101,7 @@ void RAList::runner() {
     while (queue_.Empty()) idle_.Wait(listMtx_);
     std::unique_ptr<RAWorker> work(queue_.PopFront());
     --numQueued_;
-    const bool wakes = !queue_.Empty() && idle_.WantsWaking();
+    const bool wakes = !queue_.Empty() && idle_.BeginWaking();
     lock.Unlock();
     if (wakes) idle_.Wake();
     work->Run();
