@@ -46,9 +46,9 @@ class SpareMemory {
 
   static std::atomic<SpareMemory*> all_;  // the newest
   SpareMemory* older_ = nullptr;
-  const int most_;
   const size_t mapped_;
   mutable Mutex mtx_;
+  int most_ VEXA_GUARDED_BY(mtx_);  // chains; 0: none are kept
   Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int count_ VEXA_GUARDED_BY(mtx_) = 0;
   int unneeded_ VEXA_GUARDED_BY(mtx_) = 0;  // how many were always left since the last check
