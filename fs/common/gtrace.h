@@ -4,7 +4,7 @@
 // It turns into text when the buffer is written out: every 60 seconds, when it is full, with a
 // FATAL entry, or at once in the printing modes. Levels, mode and size change while the process
 // runs: through the trace-control program, or through a segment of shared memory that a
-// debugging tool attaches.
+// debugging tool attaches. The buffer's code is in gtracebuffer.cc.
 #pragma once
 
 #include <atomic>
