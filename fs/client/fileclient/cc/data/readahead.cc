@@ -82,7 +82,7 @@ void RAList::enq(RAWorker* work) {
     if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
   }
   queue_.PushBack(work);
-  const bool wakes = idle_.WantsWaking();
+  const bool wakes = idle_.BeginWaking();
   lock.Unlock();
   if (wakes) idle_.Wake();
 }
@@ -99,7 +99,7 @@ void RAList::runner() {
   for (;;) {
     while (queue_.Empty()) idle_.Wait(listMtx_);
     std::unique_ptr<RAWorker> work(queue_.PopFront());
-    const bool wakes = !queue_.Empty() && idle_.WantsWaking();
+    const bool wakes = !queue_.Empty() && idle_.BeginWaking();
     lock.Unlock();
     if (wakes) idle_.Wake();
     work->Run();
