@@ -98,7 +98,7 @@ TEST_F(TicketRefresh, ANewTicketReplacesARefusedOneAtOnce) {
   EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), ErrInvalidTicket);
   Issue(Ticket(), "50", 1'000'000);
   EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
-  EXPECT_FALSE(cluster_->TakeComplaints().empty());
+  EXPECT_FALSE(cluster_->Complaints().empty());
   cluster_->Order("clock 0");
   ReleaseClient(client, WhenUnused::kPurge);
 }
@@ -217,7 +217,7 @@ TEST_F(TicketRefresh, TicketsThatEndSoonAreRenewedWhileConnecting) {
     EXPECT_TRUE(test::Eventually([&] { return exchanges > before; }));
     EXPECT_FALSE(connected);
     EXPECT_TRUE(test::Eventually([&] {
-      time.Advance(10);
+      time.Advance(ms / 800);
       return connected.load();
     }));
     connects.join();
