@@ -254,9 +254,9 @@ TEST_F(JniTableAdminTest, TablesStayOpenUntilTheyAreClosed) {
   // that may have lost rows, and if they were lost and not refused, also to another one.
   Table& table = Table::Of(*InodeOf(byPath));
   for (const jlong number : {byPath, byFid}) EXPECT_EQ(FileOf(number)->AddWriter(), 0);
-  table.flushErrors().Leave(getuid(), EACCES);
-  table.flushErrors().Leave(2002, ENOSPC);
-  table.flushErrors().Leave(2003, EACCES);
+  table.flushErrors().Record(getuid(), EACCES);
+  table.flushErrors().Record(2002, ENOSPC);
+  table.flushErrors().Record(2003, EACCES);
   EXPECT_TRUE(gettablestats(env_, self, client, Str(path_), nullptr, error, nullptr));
   EXPECT_EQ(Error(), 0);
   EXPECT_EQ(closeFile(env_, self, client, byPath, true), EACCES);

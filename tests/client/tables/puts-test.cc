@@ -297,21 +297,26 @@ TEST_F(PutsTest, RowsBehindALostOneFailSoon) {
   EXPECT_EQ(Stored(), (Model{{"a", "3"}}));
 }
 
-// A tablet that was busy for long may still be refused for a moment, as it has moved.
-TEST_F(PutsTest, RowsFollowATabletThatWasBusyBeforeItMoved) {
-  cluster_->Log();
-  cluster_->Order("rows 11 1 0");
-  cluster_->Inject({.program = DBServerProgramId,
-                    .procedure = PutProc,
-                    .skip = 1,
-                    .times = 2,
-                    .status = ESTALE});
-  EXPECT_EQ(Put("a", "1"), 0);
-  puts().StartFlush();
-  EXPECT_TRUE(cluster_->AwaitRequests(1, DBServerProgramId, PutProc));
-  test::testTime.Advance(5000);
-  EXPECT_EQ(puts().FlushPutBuffers(), 0);
-  EXPECT_EQ(Stored(), (Model{{"a", "1"}}));
+// A tablet that was busy or had no server for long may still be refused for a moment, as it has
+// moved.
+TEST_F(PutsTest, RowsFollowATabletThatWasAwayBeforeItMoved) {
+  for (const bool wasBusy : {true, false}) {  // or refused
+    SCOPED_TRACE(wasBusy);
+    const string value = wasBusy ? "1" : "2";
+    cluster_->Log();
+    if (wasBusy) cluster_->Order("rows 11 1 0");
+    cluster_->Inject({.program = DBServerProgramId,
+                      .procedure = PutProc,
+                      .skip = wasBusy ? 1 : 0,
+                      .times = 2,
+                      .status = ESTALE});
+    EXPECT_EQ(Put("a", value), 0);
+    puts().StartFlush();
+    EXPECT_TRUE(cluster_->AwaitRequests(wasBusy ? 1 : 2, DBServerProgramId, PutProc));
+    test::testTime.Advance(5000);
+    EXPECT_EQ(puts().FlushPutBuffers(), 0);
+    EXPECT_EQ(Stored(), (Model{{"a", value}}));
+  }
 }
 
 // Others may always put new rows, so readers of many rows wait only once.
@@ -457,14 +462,14 @@ TEST_F(PutsTest, UsersLearnOfTheirOwnRows) {
   lose(601, EACCES);
   lose(602, ENOSPC);
   Table& table = Table::Of(*table_);
-  EXPECT_EQ(table.flushErrors().TellAll(), ENOSPC);
-  EXPECT_EQ(table.flushErrors().TellAll(), 0);
-  table.flushErrors().Leave(603, ENOSPC);
-  table.flushErrors().Leave(603, EACCES);
-  EXPECT_EQ(table.flushErrors().TellAll(), ENOSPC);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), ENOSPC);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), 0);
+  table.flushErrors().Record(603, ENOSPC);
+  table.flushErrors().Record(603, EACCES);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), ENOSPC);
   cluster_->Order("rows 28 1 0");  // not refused, although that is told
   lose(604, 0);
-  EXPECT_EQ(table.flushErrors().TellAll(), EINVAL);
+  EXPECT_EQ(table.flushErrors().TakeLoss(), EINVAL);
   EXPECT_EQ(put(601, "d"), EIO);
   EXPECT_EQ(put(602, "e"), EIO);
   EXPECT_EQ(Stored(), (Model{{"a", "1"}, {"c", "1"}}));

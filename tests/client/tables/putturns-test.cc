@@ -13,7 +13,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/tables/objects/vexa_c_put.h"
-#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/putsender.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/msicommon.pb.h"
 

@@ -47,7 +47,7 @@ int JavaFile::TakeError() {
     for (auto& [uid, told] : writers_) {
       if (const int err = errors.Tell(uid, &told)) return err;
     }
-    return errors.TellAll();
+    return errors.TakeLoss();
   }
   const InodeWrites* const writes = file_->writesIfAny();
   if (!writes) return 0;

@@ -33,7 +33,7 @@ VEXA_TABLE_NATIVE(jlong, GetScanner)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobject scanObj, jobject userInfo) {
   TableCall call(env, "GetScanner", filePtr);
   if (!call.OnTable(EINVAL) || !call.ActFor(userInfo)) return 0;
-  if (call.table().flushErrors().HasNew()) {
+  if (call.table().flushErrors().TakeNew()) {
     const Fid& fid = call.inode()->primaryFid();
     TRACE(JniCommon, ERROR,
           "Failing the scanner create operation for table %s because periodic flusher had errors "

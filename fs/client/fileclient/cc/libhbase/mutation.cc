@@ -139,6 +139,7 @@ void VexaDBMutationHandle::ExpectCallBack() {
   numEvents_ = 0;
   order_ = vdbInode_->lines->NextOrder();
   put->areStale = isRetry_ ? nullptr : vdbInode_->lines->staleFlag();
+  put->isRefusedByTablet = false;
   put->vdbCb = &PutOrDeleteCallBack;
   put->cbParam = this;
 }
@@ -159,7 +160,8 @@ void VexaDBMutationHandle::doWork() {
 }
 
 bool VexaDBMutationHandle::Follow(int err) {
-  if (!IsBuffered() || std::abs(err) != ESTALE || !put->areStale) return false;
+  if (!IsBuffered() || std::abs(err) != ESTALE) return false;
+  if (!put->areStale || put->isRefusedByTablet) return false;
   isRetry_ = true;
   const TableRef table = vdbInode_;  // the row may leave it at once
   const TableLines::StaleRow stale{order_, this};

@@ -53,11 +53,19 @@ enum PutType : uint8_t {
   TYPE_DELETE_EXACT_BUFFERED = 29,
 };
 
-constexpr bool IsAsyncPut(PutType t) { return t == 1 || t == 18 || t == 24 || t == 28; }
-constexpr bool IsBufferedPut(PutType t) { return t == 2 || t == 19 || t == 25 || t == 29; }
+constexpr bool IsAsyncPut(PutType t) {
+  return t == TYPE_PUT_ROW_ASYNC || t == TYPE_DELETE_ROW_ASYNC || t == TYPE_DELETE_COLUMN_ASYNC ||
+         t == TYPE_DELETE_EXACT_ASYNC;
+}
+constexpr bool IsBufferedPut(PutType t) {
+  return t == TYPE_PUT_ROW_BUFFERED || t == TYPE_DELETE_ROW_BUFFERED ||
+         t == TYPE_DELETE_CELLS_BUFFERED || t == TYPE_DELETE_EXACT_BUFFERED;
+}
 // Puts that aren't deletes may have no cells, and are then ignored.
 constexpr bool IsDelete(PutType t) { return t & 0x10; }
-constexpr bool IsRowDelete(PutType t) { return t >= 17 && t <= 19; }
+constexpr bool IsRowDelete(PutType t) {
+  return t >= TYPE_DELETE_ROW && t <= TYPE_DELETE_ROW_BUFFERED;
+}
 
 // A row that the caller has already encoded.
 struct ARow {
@@ -106,11 +114,13 @@ class ApiCommonPut {
   virtual void ProcessMSIPutResponse(const MSIPutResponse& response) {}
   virtual void setSchemaVn(uint64_t schemaVn) {}
 
-  // Shared by rows that their caller sends again, in their order, if the table has gone. The put
-  // buffers then set it, and rows that they haven't sent yet fail with the same error, ESTALE, or
-  // older ones would replace them later. Lasts until the callback. Null: the caller mustn't send
-  // this row again. The put buffers say so if only its tablet refuses it.
+  // Shared by rows that their caller sends again, in their order, if the table has gone; null for
+  // others. The put buffers then set it, and rows that they haven't sent yet fail with the same
+  // error, ESTALE, or older ones would replace them later. Lasts until the callback.
   std::atomic<bool>* areStale = nullptr;
+  // Set by the put buffers, with ESTALE, if only its tablet refuses the row. Then it mustn't be
+  // sent again, as newer rows may succeed.
+  bool isRefusedByTablet = false;
   bool isPrivilegedOp = false;      // sent as a replication operation
   bool ondrelCompactionOp = false;  // part of a stream's compaction
 };

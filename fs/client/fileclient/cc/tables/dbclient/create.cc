@@ -6,7 +6,7 @@
 #include "fs/client/fileclient/cc/servers/clientids.h"
 #include "fs/client/fileclient/cc/tables/dbclient/lookup.h"
 #include "fs/client/fileclient/cc/tables/dbclient/refusal.h"
-#include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table_request.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"

@@ -14,7 +14,7 @@ bool FlushErrors::IsRefusal(int err) {
   return err == EACCES || err == EPERM || err == EINVAL || err == E2BIG;
 }
 
-void FlushErrors::Leave(uint32_t uid, int err, bool isLoss) {
+void FlushErrors::Record(uint32_t uid, int err, bool isLoss) {
   const bool isRefused = !isLoss && IsRefusal(err);
   MutexLock lock(mtx_);
   any_ = true;
@@ -27,12 +27,12 @@ void FlushErrors::Leave(uint32_t uid, int err, bool isLoss) {
   error.isNewToOthers = !isRefused;
 }
 
-bool FlushErrors::MayHave(uint32_t* uid) const {
+bool FlushErrors::Identify(uint32_t* uid) const {
   return any() && (*uid != Identity::kNoId || table_->client()->GetCallerUid(uid) == 0);
 }
 
 int FlushErrors::Get(uint32_t uid) {
-  if (!MayHave(&uid)) return 0;
+  if (!Identify(&uid)) return 0;
   MutexLock lock(mtx_);
   const auto error = ofUsers_.find(uid);
   return error == ofUsers_.end() || error->second.isTaken ? 0 : error->second.err;
@@ -40,18 +40,18 @@ int FlushErrors::Get(uint32_t uid) {
 
 int FlushErrors::Take(uint32_t uid) {
   uint32_t all = std::numeric_limits<uint32_t>::max();
-  return MayHave(&uid) ? Tell(uid, &all) : 0;
+  return Identify(&uid) ? Tell(uid, &all) : 0;
 }
 
-bool FlushErrors::HasNew() {
+bool FlushErrors::TakeNew() {
   uint32_t uid = Identity::kNoId;
-  if (!MayHave(&uid)) return false;
+  if (!Identify(&uid)) return false;
   MutexLock lock(mtx_);
   const auto error = ofUsers_.find(uid);
   return error != ofUsers_.end() && std::exchange(error->second.isNew, false);
 }
 
-int FlushErrors::TellAll() {
+int FlushErrors::TakeLoss() {
   if (!any()) return 0;
   int err = 0;
   MutexLock lock(mtx_);

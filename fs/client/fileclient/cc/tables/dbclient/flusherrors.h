@@ -23,18 +23,18 @@ class FlushErrors {
   static bool IsRefusal(int err);
 
   // `isLoss`: rows were lost, whatever the error.
-  void Leave(uint32_t uid, int err, bool isLoss = false);
+  void Record(uint32_t uid, int err, bool isLoss = false);
 
   int Get(uint32_t uid = Identity::kNoId);
   int Take(uint32_t uid = Identity::kNoId);
   // Whether any user has one.
   bool any() const { return any_.load(std::memory_order_relaxed); }
   // True once for each error, for calls that fail because of it but can't return it.
-  bool HasNew();
+  bool TakeNew();
 
   // For calls that don't say for whom they are made: tells once that rows were lost, and leaves the
   // errors to their users. A row that was refused concerns only its own user.
-  int TellAll();
+  int TakeLoss();
   // For callers who remember which errors they have told. The table's errors are numbered: if
   // another call has taken the user's latest one, but it is later than `*told`, this returns it
   // again. `*told` becomes its number.
@@ -47,12 +47,12 @@ class FlushErrors {
     int err = 0;
     uint32_t number = 0;
     bool isTaken = true;
-    bool isNew = false;          // for HasNew
-    bool isNewToOthers = false;  // for TellAll
+    bool isNew = false;          // for TakeNew
+    bool isNewToOthers = false;  // for TakeLoss
   };
 
-  // Replaces kNoId by the thread's user.
-  bool MayHave(uint32_t* uid) const;
+  // Replaces kNoId by the thread's user. False if no user has an error.
+  bool Identify(uint32_t* uid) const;
 
   Inode* const table_;
   std::atomic<bool> any_{false};

@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/inode.h"
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/sealing.h"
-#include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table_request.h"
 #include "fs/common/stats.h"
 #include "fs/proto/dbserver.pb.h"
 

@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
 #include "fs/client/fileclient/cc/tables/dbclient/schemarefresh.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
-#include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table_request.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"

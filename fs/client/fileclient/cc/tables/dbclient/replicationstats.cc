@@ -5,7 +5,7 @@
 #include "fs/client/fileclient/cc/servers/allatonce.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
 #include "fs/client/fileclient/cc/tables/dbclient/replicas.h"
-#include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table_request.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/dbserver.pb.h"

@@ -6,7 +6,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/api_common/row_writer.h"
 #include "fs/client/fileclient/cc/tables/dbclient/rowrpc.h"
-#include "fs/client/fileclient/cc/tables/operations/rowcall.h"
+#include "fs/client/fileclient/cc/tables/operations/row_request.h"
 #include "fs/client/fileclient/cc/tables/puts/puts.h"
 #include "fs/common/trace.h"
 #include "fs/common/tracepoint.h"

@@ -40,7 +40,7 @@ int apiCommonIncrement(ApiCommonIncrement* increment, Inode* table, bool shouldF
 // Appends to cells; with `needResult` the put gets their new values.
 int apiCommonAppend(ApiCommonPut* put, Inode* table, bool shouldFlush, bool needResult);
 
-// ---- Several changes of a row, under one condition for its present content
+// ---- Several changes of a row, under one condition for its present content (updateandget.cc)
 
 struct RowCondition {
   StringRef key = {};

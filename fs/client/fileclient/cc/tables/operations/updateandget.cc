@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/rowrpc.h"
 #include "fs/client/fileclient/cc/tables/operations/row.h"
-#include "fs/client/fileclient/cc/tables/operations/rowcall.h"
+#include "fs/client/fileclient/cc/tables/operations/row_request.h"
 #include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
 #include "fs/common/arena.h"
 #include "fs/common/clock.h"

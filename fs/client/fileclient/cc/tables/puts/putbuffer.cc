@@ -7,7 +7,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/puts/iovbuffer.h"
 #include "fs/client/fileclient/cc/tables/puts/putflusher.h"
-#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/putsender.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/proto/security.pb.h"
 #include "fs/server/common/murmur.h"
@@ -77,7 +77,7 @@ bool DbClntPutBuffer::HasStream(uint64_t streamId) const {
 
 WriteBuffer::Target DbClntPutBuffer::FindTarget() {
   if (!sender) sender = std::make_unique<PutSender>(this);
-  return {inode->client(), sender->FindContainer()};
+  return {inode->client(), sender->ChooseContainer()};
 }
 
 int DbClntPutBuffer::FlushWrite(JniEnvSlot) {

@@ -1,4 +1,5 @@
-// Buffers the rows that programs put for a short time, so that they can be sent together.
+// Buffers the rows that programs put for a short time, so that they can be sent together. The code
+// is in tableputs-admission.cc and tableputs-flush.cc.
 #pragma once
 
 #include <atomic>

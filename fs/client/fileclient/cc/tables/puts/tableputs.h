@@ -49,9 +49,10 @@ class TablePutsImpl final : public TablePuts {
   // Runs on a flusher. See PutSender::Run.
   int64_t Send(DbClntPutBuffer* buffer);
   void SawUpdate(uint64_t time);
-  // Whether rows fail that the tablet has refused again. Once this `isLate` for some, it is true
-  // for all, until the tablet takes rows again.
-  bool IsRefused(const Fid& tablet, bool isLate);
+  // Once a tablet has refused some rows for too long, others fail at their next refusal, until it
+  // takes rows again.
+  void MarkRefused(const Fid& tablet);
+  bool IsRefused(const Fid& tablet);
   void TookRows(const Fid& tablet);
 
   // Limit traces about failures. They are separate because each kind may have another cause.
@@ -63,7 +64,7 @@ class TablePutsImpl final : public TablePuts {
  private:
   friend class PutBatch;
 
-  // ---- putadmission.cc
+  // ---- tableputs-admission.cc
 
   int Admit(std::span<const BufferedRow> rows, uint32_t uid, size_t size, PutBatch* batch,
             bool canWaitForFlush);
@@ -89,12 +90,13 @@ class TablePutsImpl final : public TablePuts {
   uint32_t AddToBatch(DbClntPutBuffer* buffer, std::span<const BufferedRow> rows, PutBatch* batch)
       VEXA_REQUIRES(mtx_);
 
-  // ---- putflush.cc
+  // ---- tableputs-flush.cc
 
   // The buffer takes no more rows, and is sent when its turn comes. Older ones of its feed leave
   // before it.
   void Leave(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
-  void LeaveAlone(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
+  // The same when those have left.
+  void LeaveNow(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
   void LeaveAll() VEXA_REQUIRES(mtx_);
   void Enqueue(DbClntPutBuffer* buffer) VEXA_REQUIRES(mtx_);
 
@@ -129,7 +131,7 @@ class TablePutsImpl final : public TablePuts {
   // Filling buffers by size, in steps of 8 KiB; the last list has all larger ones.
   std::array<SizeList, 17> pbufBucketBySize_ VEXA_GUARDED_BY(mtx_);
 
-  std::set<Fid> refused_ VEXA_GUARDED_BY(mtx_);         // tablets: see IsRefused
+  std::set<Fid> refused_ VEXA_GUARDED_BY(mtx_);         // tablets: see MarkRefused
   uint64_t numLeft_ VEXA_GUARDED_BY(mtx_) = 0;          // how many buffers have ever left
   size_t unflushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;  // in filling buffers
   size_t flushedPutBytes_ VEXA_GUARDED_BY(mtx_) = 0;    // in buffers that have left, until kDone

@@ -1,7 +1,7 @@
 #include "fs/client/fileclient/cc/tables/scanner/scanrpc.h"
 
 #include "fs/client/fileclient/cc/tables/dbclient/open.h"
-#include "fs/client/fileclient/cc/tables/dbclient/tablecall.h"
+#include "fs/client/fileclient/cc/tables/dbclient/table_request.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace vexa::fs {

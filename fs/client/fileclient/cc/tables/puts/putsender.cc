@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/putsender.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -238,7 +238,7 @@ PutRequest* PutSender::RequestFor(const BatchedPutOp& op, std::vector<iovec>* io
 
 // ---- Sending
 
-uint32_t PutSender::FindContainer() {
+uint32_t PutSender::ChooseContainer() {
   const bool isNew = offsets_.empty();
   if (!isNew && ops_.empty()) return 0;
   TabletRef& tablet = isNew ? tablet_ : ops_.front().tablet;
@@ -296,12 +296,10 @@ int PutSender::Route(BatchedPutOp* op) {
   // A tablet that moves may be refused for a moment by the servers of both places.
   constexpr int64_t kMoveMs = 4000;
   const Fid& fid = op->tablet->fid_;
-  if (!op->why.IsFinal(op->staleTablet, fid) ||
-      !buffer_->puts->IsRefused(fid, clk::MonoMs() - op->staleSinceMs >= kMoveMs)) {
-    return 0;
-  }
-  // The table hasn't gone, so newer rows may succeed.
-  for (const uint32_t row : op->rows) buffer_->rows[row].put->areStale = nullptr;
+  if (!op->why.IsFinal(op->staleTablet, fid)) return 0;
+  if (op->staleMs >= kMoveMs) buffer_->puts->MarkRefused(fid);
+  if (!buffer_->puts->IsRefused(fid)) return 0;
+  for (const uint32_t row : op->rows) buffer_->rows[row].put->isRefusedByTablet = true;
   return op->why.error;
 }
 
@@ -388,7 +386,7 @@ void PutSender::Again(const BatchedPutOp& op, std::vector<uint32_t> rows,
     next.why = verdict;
     next.staleTablet = op.tablet->fid_;
     const bool wasStale = op.why.IsFinal(op.staleTablet, op.tablet->fid_);
-    next.staleSinceMs = wasStale ? op.staleSinceMs : clk::MonoMs();
+    next.staleMs = (wasStale ? op.staleMs : 0) + verdict.delayMs;
   }
   ops_.push_back(std::move(next));
 }

@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/tables/api_common/api_common.h"
 #include "fs/client/fileclient/cc/tables/dbclient/table.h"
 #include "fs/client/fileclient/cc/tables/puts/putflusher.h"
-#include "fs/client/fileclient/cc/tables/puts/putrequest.h"
+#include "fs/client/fileclient/cc/tables/puts/putsender.h"
 #include "fs/client/fileclient/cc/tables/puts/tableputs.h"
 #include "fs/common/tracepoint.h"
 #include "fs/proto/msicommon.pb.h"
@@ -24,13 +24,13 @@ void TablePutsImpl::Leave(DbClntPutBuffer* buffer) {
   if (!PutTurns::MayLeave(*buffer)) {
     auto& feed = buffer->feed->buffers;
     for (DbClntPutBuffer* b = feed.Front(); b != buffer; b = feed.Next(b)) {
-      if (b->state == DbClntPutBuffer::kFilling) LeaveAlone(b);
+      if (b->state == DbClntPutBuffer::kFilling) LeaveNow(b);
     }
   }
-  LeaveAlone(buffer);
+  LeaveNow(buffer);
 }
 
-void TablePutsImpl::LeaveAlone(DbClntPutBuffer* buffer) {
+void TablePutsImpl::LeaveNow(DbClntPutBuffer* buffer) {
   putbufMap_.Remove(*buffer);
   SizeBucket(*buffer).Remove(buffer);
   filling_.Remove(buffer);
@@ -56,7 +56,7 @@ void TablePutsImpl::FlushOld(int64_t madeBeforeMs) {
   MutexLock lock(mtx_);
   for (DbClntPutBuffer* b = filling_.Front(); b && b->ctimeMs <= madeBeforeMs;) {
     DbClntPutBuffer* const old = std::exchange(b, filling_.Next(b));
-    if (PutTurns::MayLeave(*old)) LeaveAlone(old);
+    if (PutTurns::MayLeave(*old)) LeaveNow(old);
   }
 }
 
@@ -75,9 +75,13 @@ void TablePutsImpl::SawUpdate(uint64_t time) {
   }
 }
 
-bool TablePutsImpl::IsRefused(const Fid& tablet, bool isLate) {
+void TablePutsImpl::MarkRefused(const Fid& tablet) {
   MutexLock lock(mtx_);
-  if (isLate) refused_.insert(tablet);
+  refused_.insert(tablet);
+}
+
+bool TablePutsImpl::IsRefused(const Fid& tablet) {
+  MutexLock lock(mtx_);
   return refused_.contains(tablet);
 }
 
@@ -94,7 +98,9 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
   for (BufferedRow& row : buffer->rows) {
     hasCallbacks |= row.hasCallback;
     if (firstError == 0) firstError = row.err;
-    if (row.err == ESTALE && row.put->areStale) *row.put->areStale = true;
+    if (row.err == ESTALE && row.put->areStale && !row.put->isRefusedByTablet) {
+      *row.put->areStale = true;
+    }
     // Callers of rows without callbacks may wake soon, and free them.
     if (!row.hasCallback) {
       ApiCommonPut* const put = std::exchange(row.put, nullptr);
@@ -110,7 +116,7 @@ void TablePutsImpl::Arrived(DbClntPutBuffer* buffer) {
     const int unwatched = buffer->FirstError([buffer](const BufferedRow& row) {
       return !row.hasCallback && !buffer->isWatched[row.part];
     });
-    if (unwatched) table.flushErrors().Leave(buffer->uid, unwatched, buffer->hasLostRows);
+    if (unwatched) table.flushErrors().Record(buffer->uid, unwatched, buffer->hasLostRows);
     turns_.Arrived(buffer, &next);
     for (DbClntPutBuffer* b : next) Enqueue(b);
     left_.Remove(buffer);
@@ -289,7 +295,7 @@ void TablePutsImpl::GiveUp(PutBatch* batch) {
     } else if (const int err = buffer->FirstError([&share](const BufferedRow& row) {
                  return !row.hasCallback && row.part == share.part;
                })) {
-      Table::Of(*buffer->inode).flushErrors().Leave(buffer->uid, err, buffer->hasLostRows);
+      Table::Of(*buffer->inode).flushErrors().Record(buffer->uid, err, buffer->hasLostRows);
     }
   }
 }

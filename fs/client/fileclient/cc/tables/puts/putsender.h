@@ -57,8 +57,8 @@ class PutSender {
   explicit PutSender(DbClntPutBuffer* buffer);
   ~PutSender();
 
-  // The container whose server Run is going to ask.
-  uint32_t FindContainer();
+  // The container whose server Run is going to ask. Forgets the tablet if it has moved.
+  uint32_t ChooseContainer();
   // Sends the next request. kDone: each row has arrived or failed, and the result is stored there.
   // Otherwise it must be called again after this pause. Waits for a server.
   static constexpr int64_t kDone = -1;
@@ -78,7 +78,7 @@ class PutSender {
 
     TabletVerdict why = {};  // why the tablet must be looked up
     Fid staleTablet = {};
-    int64_t staleSinceMs = 0;
+    int64_t staleMs = 0;  // the pauses since the tablet was first refused; others don't count
   };
 
   void Prepare();

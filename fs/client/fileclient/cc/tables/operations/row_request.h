@@ -1,4 +1,4 @@
-// Shared by all changes of single rows.
+// Shared by all changes of single rows. What isn't here is in row.cc.
 #pragma once
 
 #include <cerrno>
