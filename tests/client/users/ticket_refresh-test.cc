@@ -98,7 +98,7 @@ TEST_F(TicketRefresh, ANewTicketReplacesARefusedOneAtOnce) {
   EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), ErrInvalidTicket);
   Issue(Ticket(), "50", 1'000'000);
   EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
-  EXPECT_FALSE(cluster_->Complaints().empty());
+  EXPECT_FALSE(cluster_->TakeComplaints().empty());
   cluster_->Order("clock 0");
   ReleaseClient(client, WhenUnused::kPurge);
 }
