@@ -5,8 +5,6 @@
 #include <cstring>
 #include <utility>
 
-#include "fs/common/rowfmt/docvalue.h"
-
 namespace vexa::fs {
 
 Decimal::Decimal(const DecimalValue* value)

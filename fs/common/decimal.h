@@ -7,7 +7,12 @@
 
 namespace vexa::fs {
 
-struct DecimalValue;
+struct DecimalValue {  // the unscaled value × 10^-scale
+  uint32_t scale;
+  uint32_t precision;  // as declared; not used in arithmetic
+  uint32_t len;
+  const int8_t* data;  // the unscaled value, big-endian, in two's complement
+};
 
 // Refers to the bytes of the value from which it was made.
 class Decimal {

@@ -4,7 +4,7 @@
 // It turns into text when the buffer is written out: every 60 seconds, when it is full, with a
 // FATAL entry, or at once in the printing modes. Levels, mode and size change while the process
 // runs: through the trace-control program, or through a segment of shared memory that a
-// debugging tool attaches.
+// debugging tool attaches. The buffer's code is in gtracebuffer.cc.
 #pragma once
 
 #include <atomic>
@@ -85,7 +85,8 @@ class GTraceSingleThread {
   void FlushEntry(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
   void WriteOut() VEXA_REQUIRES(traceMtx_);
   void PrintNow(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
-  bool IsOneTooMany(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
+  // Counts an error. False: it is one too many.
+  bool Admit(const TraceEntry& entry) VEXA_REQUIRES(traceMtx_);
   std::string HeaderLine(const char* time) VEXA_REQUIRES(traceMtx_);
   const char* CustomName() const VEXA_REQUIRES(traceMtx_) {
     return header_.custmsg.empty() ? nullptr : header_.custmsg.c_str();

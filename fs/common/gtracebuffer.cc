@@ -155,7 +155,7 @@ TraceEntry* GTraceSingleThread::AllocEntry(uint8_t words) {
 void GTraceSingleThread::FlushEntry(const TraceEntry& entry) {
   const bool fatal = entry.level == static_cast<uint8_t>(TraceLevel::FATAL);
   if (mode() != kInMemory) {
-    if (!IsOneTooMany(entry)) PrintNow(entry);
+    if (Admit(entry)) PrintNow(entry);
   } else if (fatal) {
     WriteOut();
   }
@@ -184,7 +184,7 @@ void GTraceSingleThread::WriteOut() {
     for (uint32_t at = 0; at < current_;) {
       const auto& entry = *reinterpret_cast<const TraceEntry*>(&area_[at]);
       at = entry.nextEntry;
-      if (IsOneTooMany(entry)) continue;
+      if (!Admit(entry)) continue;
       log_.Write(line,
                  printer_.Full(line, sizeof line, entry, entry.fmt, stringSize_, CustomName()));
     }
@@ -192,9 +192,9 @@ void GTraceSingleThread::WriteOut() {
   current_ = prev_ = 0;
 }
 
-bool GTraceSingleThread::IsOneTooMany(const TraceEntry& entry) {
-  if (entry.level != static_cast<uint8_t>(TraceLevel::ERROR)) return false;
-  if (ordered_.contains(entry.fmt)) return false;
+bool GTraceSingleThread::Admit(const TraceEntry& entry) {
+  if (entry.level != static_cast<uint8_t>(TraceLevel::ERROR)) return true;
+  if (ordered_.contains(entry.fmt)) return true;
   if (const int64_t minute = entry.seconds / 60; minute != errorMinute_) {
     TellAllLeftOut();
     errors_.clear();
@@ -209,7 +209,7 @@ bool GTraceSingleThread::IsOneTooMany(const TraceEntry& entry) {
     point->leftOut = -1;
   }
   point->last = entry;
-  return ++point->leftOut > 0;
+  return ++point->leftOut <= 0;
 }
 
 void GTraceSingleThread::TellLeftOut(Errors* point) {

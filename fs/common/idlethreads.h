@@ -1,7 +1,7 @@
 // The idle threads of a queue. Waking a thread can take longer than creating work for it. So a
 // caller that queues work wakes one thread at most, and that one wakes the next.
 //
-//   { MutexLock lock(mtx_); queue_.Append(work); wake = idle_.WantsWaking(); }
+//   { MutexLock lock(mtx_); queue_.Append(work); wake = idle_.BeginWaking(); }
 //   if (wake) idle_.Wake();
 //
 // and a thread, under the lock: while (queue_.Empty()) idle_.Wait(mtx_); take = queue_.PopFront();
@@ -26,7 +26,7 @@ class IdleThreads {
     isWaking_ = false;
   }
   // Call it when there is work. If it returns true, release the lock and call Wake.
-  bool WantsWaking() { return count_ > 0 && !std::exchange(isWaking_, true); }
+  bool BeginWaking() { return count_ > 0 && !std::exchange(isWaking_, true); }
   void Wake() { cond_.NotifyOne(); }
 
  private:

@@ -1,7 +1,8 @@
 // Thin locks that clang can check (-Wthread-safety). Every lock of the library is one of these.
 // Declare it beside what it guards, and mark that with VEXA_GUARDED_BY(lock).
 //
-// All of them are constant-initialised, so a global lock is usable before main().
+// All of them are constant-initialised, so a global lock is usable before main(). The code of waits
+// is in clock.cc.
 #pragma once
 
 #include <pthread.h>

@@ -14,7 +14,7 @@ using Block = SpareMemory::Block;
 constinit std::atomic<SpareMemory*> SpareMemory::all_{nullptr};
 
 SpareMemory::SpareMemory(int mostChains, size_t mapped)
-    : most_(kIsUsed ? mostChains : 0), mapped_(mapped) {
+    : mapped_(mapped), most_(kIsUsed ? mostChains : 0) {
   static const int watched = pthread_atfork(nullptr, nullptr, BeginAnew);
   static_cast<void>(watched);
   older_ = all_.load();
@@ -28,10 +28,10 @@ void SpareMemory::BeginAnew() VEXA_NO_TSA {
   for (SpareMemory* spare = all_.load(); spare; spare = spare->older_) {
     new (&spare->mtx_) Mutex;
     spare->first_ = nullptr;
-    spare->unneeded_ = 0;
+    spare->count_ = spare->unneeded_ = 0;
     // The workers are gone, too, so nothing could run the check. Large blocks aren't kept, then.
     spare->isWatched_ = true;
-    spare->count_ = spare->mapped_ ? spare->most_ : 0;
+    if (spare->mapped_) spare->most_ = 0;
   }
 }
 

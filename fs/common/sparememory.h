@@ -46,9 +46,9 @@ class SpareMemory {
 
   static std::atomic<SpareMemory*> all_;  // the newest
   SpareMemory* older_ = nullptr;
-  const int most_;
   const size_t mapped_;
   mutable Mutex mtx_;
+  int most_ VEXA_GUARDED_BY(mtx_);  // chains; 0: none are kept
   Block* first_ VEXA_GUARDED_BY(mtx_) = nullptr;
   int count_ VEXA_GUARDED_BY(mtx_) = 0;
   int unneeded_ VEXA_GUARDED_BY(mtx_) = 0;  // how many were always left since the last check
@@ -91,7 +91,7 @@ class SpareObjects {
 
   static void Keep(void* memory) {
     Mine& mine = mine_;
-    if (!SpareMemory::kIsUsed || !MayKeep()) return ::operator delete(memory);
+    if (!SpareMemory::kIsUsed || !PrepareToKeep()) return ::operator delete(memory);
     if (mine.count == kChain) {
       if (mine.full) Shared().Keep(mine.full);
       mine.full = std::exchange(mine.first, nullptr);
@@ -126,11 +126,11 @@ class SpareObjects {
   };
 
   // False when the thread is ending: nothing would free what it keeps.
-  static bool MayKeep() {
+  static bool PrepareToKeep() {
     static thread_local const AtThreadEnd atThreadEnd;
     return !mine_.hasEnded;
   }
-  static SpareMemory::Block* TakeChain() { return MayKeep() ? Shared().Take() : nullptr; }
+  static SpareMemory::Block* TakeChain() { return PrepareToKeep() ? Shared().Take() : nullptr; }
 
   static SpareMemory& Shared() {
     static SpareMemory& shared = *new SpareMemory(kMostBytes / kChain / sizeof(T));

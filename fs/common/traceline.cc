@@ -78,6 +78,7 @@ uint64_t Narrow(uint64_t word, int bytes, bool isSigned) {
                   : word << shift >> shift;
 }
 
+// Followed by a blank, or nothing.
 void AddId(TextOut* text, moduleInfo::IdKind kind, uint64_t id) {
   const auto byte = [id](int shift) { return static_cast<unsigned>(id >> shift & 0xff); };
   switch (kind) {
@@ -114,12 +115,6 @@ Layout LayoutOf(uint8_t type, uint8_t length, uint32_t stringSize) {
 }
 
 }  // namespace
-
-size_t PrintTraceId(char* out, size_t size, moduleInfo::IdKind kind, uint64_t id) {
-  TextOut text(out, size);
-  AddId(&text, kind, id);
-  return text.length();
-}
 
 TraceConversion NextTraceConversion(const char* fmt) {
   TraceConversion c = {};

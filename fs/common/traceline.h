@@ -62,9 +62,6 @@ TraceConversion NextTraceConversion(const char* fmt);
 size_t PrintTraceMessage(char* out, size_t size, uint8_t type, uint8_t length, uint32_t stringSize,
                          const char* fmt, const uint64_t* words);
 
-// Writes the text for an entry's id, followed by a blank, or nothing.
-size_t PrintTraceId(char* out, size_t size, moduleInfo::IdKind kind, uint64_t id);
-
 // Turns entries into lines. It remembers the last printed time, because neighbouring entries often
 // share it. So it belongs to one buffer and is used under that buffer's lock.
 class TraceLinePrinter {

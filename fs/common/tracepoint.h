@@ -11,7 +11,7 @@
 // characters of each.
 //
 // The trace facility (fs/common/gtrace.h) decides where the lines go. Until a client starts it,
-// only FATAL lines are printed, on standard error.
+// only FATAL lines are printed, on standard error. The code is in gtrace.cc.
 #pragma once
 
 #include <atomic>

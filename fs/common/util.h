@@ -1,5 +1,6 @@
 // Facts about this host and process, and small helpers that many parts share. Failures show in the
-// result and, if an operator should know, in a line on standard error.
+// result and, if an operator should know, in a line on standard error. Some of the code is in
+// netdevice.cc, nodeproperties.cc and ipaddr-msg.cc.
 #pragma once
 
 #include <cstddef>

@@ -90,7 +90,7 @@ bool Workers::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
   return true;
 }
 
-bool Workers::IsReady() {
+bool Workers::ReserveThread() {
   MutexLock lock(mtx_);
   keptUntilMs_ = clk::MonoMs() + kIdleMs;
   if (threads_ == 0 && TryWatch(keptUntilMs_)) StartWorkers(1);
@@ -259,7 +259,7 @@ bool WorkerPool::TryRunAfter(int64_t ms, GlobalDispatchWA* step) {
   return ThePool().TryRunAfter(ms, step);
 }
 
-bool WorkerPool::IsReady() { return ThePool().IsReady(); }
+bool WorkerPool::ReserveThread() { return ThePool().ReserveThread(); }
 
 int WorkerPool::Threads() { return numThreads; }
 

@@ -36,7 +36,7 @@ class Workers {
   void Run(GlobalDispatchWA* step);  // see WorkerPool
   void RunAfter(int64_t ms, GlobalDispatchWA* step);
   bool TryRunAfter(int64_t ms, GlobalDispatchWA* step);
-  bool IsReady();
+  bool ReserveThread();
   // Decides whether a step's thread goes on with other work. While threads lack, only half of them
   // do. The others take the next steps, which might wait for ever otherwise. Not all do that, or
   // steps that hang would take them all.
@@ -111,7 +111,7 @@ class WorkerPool {
 
   // For threads that can also do without the pool. False while the system allows it too few
   // threads; otherwise, it has one for the next half minute at least.
-  static bool IsReady();
+  static bool ReserveThread();
 
   // `cb` gets the job's result on the queue that the calling thread serves, or on the pool if it
   // serves none. The scheduler has the code.

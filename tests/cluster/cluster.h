@@ -1,4 +1,5 @@
-// The whole cluster: its servers, their contents, and the home directory for its clients.
+// The whole cluster: its servers, their contents, and the home directory for its clients, whose
+// code is in home.cc.
 #pragma once
 
 #include <map>

@@ -178,7 +178,7 @@ TEST_F(ClusterSecureTest, RefusesBadTickets) {
 
   SealedClient stranger(cluster_.Port("zuve0"));
   EXPECT_FALSE(stranger.Call(std::string(32, 'k'), "", 1000, 1, "hello", &body_));
-  EXPECT_EQ(cluster_.Complaints().size(), 2u);
+  EXPECT_EQ(cluster_.TakeComplaints().size(), 2u);
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ TEST_F(ClusterTest, AnswersManyWaitingRequestsInOrder) {
 TEST_F(ClusterTest, ComplainsAboutBadFrames) {
   ASSERT_TRUE(client_.Write(std::string(11, '\xff')));
   EXPECT_FALSE(client_.Receive(&reply_));
-  EXPECT_EQ(cluster_.Complaints().size(), 1u);
+  EXPECT_EQ(cluster_.TakeComplaints().size(), 1u);
 }
 
 TEST_F(ClusterTest, MisbehavesAsTold) {

@@ -11,6 +11,7 @@
 #include <functional>
 #include <set>
 #include <sstream>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -294,7 +295,6 @@ TEST_F(GTraceTest, ResizingAndPrintingKeepEntries) {
 }
 
 TEST_F(GTraceTest, IdsOfEachModule) {
-  using Kind = moduleInfo::IdKind;
   struct {
     TraceModule module;
     uint64_t id;
@@ -307,10 +307,13 @@ TEST_F(GTraceTest, IdsOfEachModule) {
       {TraceModule::RDMA, 0xc0000000'00000001, ""},
   };
   for (const auto& c : cases) {
-    char text[64];
-    const Kind kind = ModuleInfo[static_cast<int>(c.module)].idKind;
-    EXPECT_EQ(strlen(c.want), PrintTraceId(text, sizeof text, kind, c.id));
-    EXPECT_STREQ(c.want, text);
+    TraceEntry entry = {};
+    entry.module = static_cast<uint8_t>(c.module);
+    entry.userDefID = c.id;
+    char line[kMaxTraceLine];
+    const std::string text(line,
+                           TraceLinePrinter().Full(line, sizeof line, entry, "said", 64, "name"));
+    EXPECT_EQ(c.want + std::string("said\n"), text.substr(text.find(":0 ") + 3)) << text;
   }
 }
 

@@ -1,7 +1,7 @@
 #include "tests/fuse/mount.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/sysmacros.h>
 
 #include <csignal>
 #include <cstdio>
@@ -133,15 +133,14 @@ int Fail(const char* what) {
   return 1;
 }
 
-// By default, the kernel has only one read under way while a program copies the data of another.
-// The library can serve more. To be called by a thread that the daemon's other threads don't wait
-// for.
-void ReadFurtherAhead(const char* mountPath) {
-  struct stat root;
-  if (stat(mountPath, &root) != 0) return;
+// Raises the kernel's limit, which otherwise holds whatever `Init` says.
+void AllowReadAhead(const char* mountPath) {
+  struct statx root;
+  // This doesn't ask the daemon. If it did, and were killed meanwhile, it would never end.
+  if (statx(AT_FDCWD, mountPath, AT_STATX_DONT_SYNC, 0, &root) != 0) return;
   const std::string device =
-      std::to_string(major(root.st_dev)) + ':' + std::to_string(minor(root.st_dev));
-  std::ofstream("/sys/class/bdi/" + device + "/read_ahead_kb") << 4 * kMaxRead / 1024;
+      std::to_string(root.stx_dev_major) + ':' + std::to_string(root.stx_dev_minor);
+  std::ofstream("/sys/class/bdi/" + device + "/read_ahead_kb") << kReadAhead / 1024;
 }
 
 // Serves until the mount is unmounted. Only mounted clusters need heartbeats.
@@ -155,12 +154,12 @@ int Serve(const char* mountPath, const fuse_lowlevel_ops& operations) {
   if (!session || fuse_set_signal_handlers(session) != 0) return Fail("no session");
   g_mount.session = session;
   if (fuse_session_mount(session, mountPath) != 0) return Fail(mountPath);
+  AllowReadAhead(mountPath);
   puts("mounted");
   fflush(stdout);
   {
     std::unique_ptr<Heart> heart;
     if (g_mount.fs) heart = std::make_unique<Heart>(mountPath);
-    std::jthread readAhead(ReadFurtherAhead, mountPath);
     fuse_loop_config* const config = fuse_loop_cfg_create();
     // Programs that wait for an absent server may keep a thread each. By default there are ten.
     fuse_loop_cfg_set_max_threads(config, 1000);

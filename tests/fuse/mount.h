@@ -119,7 +119,13 @@ void Call(fuse_req_t req, Args... args) {
 // Bytes in a read of the kernel's. Each one wakes several threads, which takes as long as copying
 // the data.
 constexpr unsigned kMaxRead = 256 * 1024;
-inline void Init(void*, fuse_conn_info* connection) { connection->max_read = kMaxRead; }
+// By default, the kernel has only one read under way while a program copies the data of another.
+// The library can serve more.
+constexpr unsigned kReadAhead = 4 * kMaxRead;
+inline void Init(void*, fuse_conn_info* connection) {
+  connection->max_read = kMaxRead;
+  connection->max_readahead = kReadAhead;
+}
 
 extern const fuse_lowlevel_ops kOperations;
 extern const fuse_lowlevel_ops kMemoryOperations;  // without a cluster

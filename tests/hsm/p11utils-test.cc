@@ -68,7 +68,8 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
   EXPECT_EQ(other, value);
 }
 
-// Each process finds no key at first.
+// Each process finds no key at first. Either all are on one machine and name the key's UUID, so
+// that nobody could tell two keys apart, or each is on a machine of its own, with other settings.
 TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
   time_.SkipSleeps(false);
   {
@@ -76,36 +77,45 @@ TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {
   }  // initialises the token
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
-  std::vector<pid_t> processes;
-  for (int i = 0; i < 6; ++i) {
-    processes.push_back(fork());
-    if (processes.back() != 0) continue;
-    setenv("TEST_TOKEN_MS", std::to_string(10 - i).c_str(), 1);
-    std::string uuid, value;
+  for (const bool onOneMachine : {false, true}) {
+    const char* const name = onOneMachine ? "one" : "many";
+    const char* const id = onOneMachine ? "id" : nullptr;
+    std::vector<pid_t> processes;
+    for (int i = 0; i < 6; ++i) {
+      processes.push_back(fork());
+      if (processes.back() != 0) continue;
+      setenv("TEST_TOKEN_MS", std::to_string(onOneMachine ? 10 : 10 - i).c_str(), 1);
+      if (!onOneMachine) {
+        const std::string own = store_.settings + std::to_string(i);
+        std::filesystem::copy(store_.settings, own);
+        setenv("VEXAHSM_CONF", own.c_str(), 1);
+      }
+      std::string uuid, value;
+      const test::KeyStoreSession s("kmip");
+      const CK_RV rv = generateOrGetAESKeyAndGetKeyMaterial(s.p11, s.session, name, "c1", id,
+                                                            nullptr, &uuid, &value);
+      _exit(rv != CKR_OK || write(ends[1], value.data(), value.size()) != 32);
+    }
+    std::set<std::string> values;
+    for (const pid_t process : processes) {
+      int status = -1;
+      waitpid(process, &status, 0);
+      ASSERT_EQ(status, 0);
+      std::string value(32, '\0');
+      EXPECT_EQ(read(ends[0], value.data(), value.size()), 32);
+      values.insert(value);
+    }
+    EXPECT_EQ(values.size(), 1u) << name;
+    // Once the key is made anew, nobody gets a spare one.
     const test::KeyStoreSession s("kmip");
-    const CK_RV rv = generateOrGetAESKeyAndGetKeyMaterial(s.p11, s.session, "k", "c1", nullptr,
-                                                          nullptr, &uuid, &value);
-    _exit(rv != CKR_OK || write(ends[1], value.data(), value.size()) != 32);
+    std::string uuid, anew;
+    ASSERT_EQ(getAESKey(s.p11, s.session, name, "c1", &uuid), CKR_OK);
+    ASSERT_EQ(generateAESKey(s.p11, s.session, nullptr, nullptr, nullptr, uuid.c_str(), &anew),
+              CKR_OK);
+    std::vector<std::string> named;
+    EXPECT_EQ(getAESKeys(s.p11, s.session, std::string("c1-") + name, &named), CKR_OK);
+    EXPECT_EQ(named, std::vector{anew});
   }
-  std::set<std::string> values;
-  for (const pid_t process : processes) {
-    int status = -1;
-    waitpid(process, &status, 0);
-    ASSERT_EQ(status, 0);
-    std::string value(32, '\0');
-    EXPECT_EQ(read(ends[0], value.data(), value.size()), 32);
-    values.insert(value);
-  }
-  EXPECT_EQ(values.size(), 1u);
-  // Once the key is made anew, nobody gets a spare one.
-  const test::KeyStoreSession s("kmip");
-  std::string uuid, anew;
-  ASSERT_EQ(getAESKey(s.p11, s.session, "k", "c1", &uuid), CKR_OK);
-  ASSERT_EQ(generateAESKey(s.p11, s.session, nullptr, nullptr, nullptr, uuid.c_str(), &anew),
-            CKR_OK);
-  std::vector<std::string> named;
-  EXPECT_EQ(getAESKeys(s.p11, s.session, "c1-k", &named), CKR_OK);
-  EXPECT_EQ(named, std::vector{anew});
 }
 
 // Another machine makes a key at the same time. Here, keys get their names as UUIDs.

@@ -491,7 +491,7 @@ TEST_F(ChangeTest, TellAllAboutDocuments) {
     }
     Document* const seen = reader.documents[key];
     if (!expected) expected = NewDocument();
-    ASSERT_TRUE(test::SameButForEmptyMaps(expected, seen))
+    ASSERT_TRUE(test::DropEmptyMapsAndCompare(expected, seen))
         << time << ": " << text << "\n"
         << expected->ToString(false) << seen->ToString(false);
   }

@@ -65,7 +65,7 @@ class ChangesTest : public test::TableTest {
   }
 
   void ReadChanges() {
-    for (const string& message : cluster_->Changes(path_)) {
+    for (const string& message : cluster_->TakeChanges(path_)) {
       uint32_t lengths[2];
       ASSERT_GE(message.size(), sizeof lengths);
       memcpy(lengths, message.data(), sizeof lengths);
@@ -118,7 +118,7 @@ TEST_F(ChangesTest, Documents) {
         rows.at(0).record ? rows[0].record->getDocument() : Document::Alloc(&arena_, true, false);
     Document*& seen = reader_.documents[name];
     if (!seen) seen = Document::Alloc(&arena_, false, false);
-    ASSERT_TRUE(test::SameButForEmptyMaps(stored, seen))
+    ASSERT_TRUE(test::DropEmptyMapsAndCompare(stored, seen))
         << i << ": " << last_ << "\n"
         << stored->ToString(false) << seen->ToString(false);
   }
@@ -136,7 +136,7 @@ TEST_F(ChangesTest, Cells) {
     VexaCPut put(key, isDelete ? TYPE_DELETE_ROW : TYPE_PUT_ROW);
     for (const auto& [id, name] : families_) {
       if (isDelete || (!put.rc.columnFamilies.empty() && random() % 2)) continue;
-      put.rc.GetFamily(name).id = static_cast<int32_t>(id);
+      put.rc.FindOrAddFamily(name).id = static_cast<int32_t>(id);
       string& column = columns[put.rc.columnFamilies.size() - 1];
       column.assign(1, static_cast<char>('a' + random() % 5));
       put.addCell(name, column, value, kRowColDefaultVersion, random() % 4 == 0);

@@ -35,7 +35,7 @@ constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 class Consumer : public OndrelClient {
  public:
   Consumer() : OndrelClient(kConsumer, nullptr) {}
-  int32_t ReadTopicUniq(const OndrelTopicFeed& feed) override { return feed.topicFeedID() == 1; }
+  int32_t UniqIfReading(const OndrelTopicFeed& feed) override { return feed.topicFeedID() == 1; }
 };
 
 class OffsetsTest : public StreamTest {

@@ -77,17 +77,17 @@ TEST(ProducerRules, RecordsOfABatch) {
       numTaken += batch.AddRecordToBatch(records.back()->record.cbCtx(), 1);
     }
     EXPECT_EQ(numTaken, c.numTaken);
-    EXPECT_EQ(batch.IsFull(), numTaken < c.times.size());
+    EXPECT_EQ(batch.IsClosed(), numTaken < c.times.size());
   }
 
   ProducerRecordBatch many, large, expiry;
   std::vector<std::unique_ptr<Record>> records;
   for (int i = 0; i < 64; ++i) {
-    EXPECT_FALSE(many.IsFull());
+    EXPECT_FALSE(many.IsClosed());
     records.push_back(std::make_unique<Record>(7));
     EXPECT_TRUE(many.AddRecordToBatch(records.back()->record.cbCtx(), 1));
   }
-  EXPECT_TRUE(many.IsFull());
+  EXPECT_TRUE(many.IsClosed());
   // No more headers than a row may have, except in a record of its own.
   ProducerRecordBatch headed, alone;
   RecordWithHeaders most(MessageRowWriter::kMostHeaders), one(1), tooMany(INT_MAX);
@@ -96,9 +96,9 @@ TEST(ProducerRules, RecordsOfABatch) {
   EXPECT_TRUE(alone.AddRecordToBatch(tooMany.cbCtx(), 1));
   Record a(1), b(1), last(kNone, true), c(kNone);
   EXPECT_TRUE(large.AddRecordToBatch(a.record.cbCtx(), 16383));
-  EXPECT_FALSE(large.IsFull());
+  EXPECT_FALSE(large.IsClosed());
   EXPECT_TRUE(large.AddRecordToBatch(b.record.cbCtx(), 1));
-  EXPECT_TRUE(large.IsFull());
+  EXPECT_TRUE(large.IsClosed());
   EXPECT_TRUE(expiry.AddRecordToBatch(last.record.cbCtx(), 1));
   EXPECT_FALSE(expiry.AddRecordToBatch(c.record.cbCtx(), 1));
 }
@@ -129,7 +129,7 @@ TEST(ProducerRules, BatchesThatLeave) {
       const uint32_t bytes = (i < c.full.size() ? c.full[i] : 1) << 10;
       records.push_back(std::make_unique<Record>(1));
       chain[i].AddRecordToBatch(records.back()->record.cbCtx(), bytes);
-      if (chain[i].IsFull()) ready += bytes;
+      if (chain[i].IsClosed()) ready += bytes;
       if (i > 0) chain[i - 1].next_ = &chain[i];
     }
     const FlushPlan plan = PlanFlush(&chain[0], ready, c.kind, c.most);

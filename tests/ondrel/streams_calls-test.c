@@ -353,7 +353,7 @@ static void TestPositions(void) {
 
 static FILE* told; /* takes the place of standard error */
 
-static int HasTold(const char* text) {
+static int TakeTold(const char* text) {
   char found[300];
   const ssize_t size = pread(fileno(told), found, sizeof found - 1, 0);
   found[size < 0 ? 0 : size] = 0;
@@ -367,7 +367,7 @@ static int HasTold(const char* text) {
 #define EXPECT_REFUSED(text, call) \
   do {                             \
     EXPECT_ERR(EINVAL, call);      \
-    EXPECT(HasTold(text));         \
+    EXPECT(TakeTold(text));        \
   } while (0)
 
 static void Ignore(int32_t err, streams_producer_record_t record, int feed, int64_t offset,

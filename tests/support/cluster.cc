@@ -107,7 +107,8 @@ LocalCluster::LocalCluster(const std::vector<std::string>& options) {
 }
 
 LocalCluster::~LocalCluster() {
-  for (const std::string& complaint : Complaints()) ADD_FAILURE() << "on the wire: " << complaint;
+  for (const std::string& complaint : TakeComplaints())
+    ADD_FAILURE() << "on the wire: " << complaint;
   for (const char* const server : {"zuve0", "zuve1", "zuve2", "fs0", "fs1", "gw0"}) {
     Stop(server);
     KeepPort(Port(server));
@@ -202,7 +203,7 @@ bool LocalCluster::AwaitRequests(size_t count, int program, int procedure, int s
   return false;
 }
 
-std::vector<std::string> LocalCluster::Changes(const std::string& path) {
+std::vector<std::string> LocalCluster::TakeChanges(const std::string& path) {
   std::vector<std::string> changes = Order("changes " + path);
   for (std::string& change : changes) change = Unhex(change);
   return changes;

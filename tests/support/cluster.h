@@ -93,10 +93,10 @@ class LocalCluster {
   bool AwaitRequests(size_t count, int program, int procedure, int seconds = 20);
 
   // What clients did wrong on the wire since the last call.
-  std::vector<std::string> Complaints() { return Order("complaints"); }
+  std::vector<std::string> TakeComplaints() { return Order("complaints"); }
 
   // The messages that the table's topic for changes got since the last call.
-  std::vector<std::string> Changes(const std::string& path);
+  std::vector<std::string> TakeChanges(const std::string& path);
 
   // Gives any order (`help` lists them), and returns the lines of the answer. If it is refused, the
   // test fails. Like all functions here, it can be called from any thread.

@@ -87,7 +87,7 @@ class HostTest : public testing::Test {
     ASSERT_EQ(gniFileClientCalls.fsAsyncInit(4), 0);
     ASSERT_EQ(Ask(gniFileClientCalls.getFS, "DeFault", true, &fs_), 0);
   }
-  static void TearDownTestSuite() { EXPECT_TRUE(cluster_->Complaints().empty()); }
+  static void TearDownTestSuite() { EXPECT_TRUE(cluster_->TakeComplaints().empty()); }
   void TearDown() override { cluster_->Heal(); }
 
   static fs::VexClient& client() { return *fs::ClientOf(fs_); }

@@ -150,7 +150,7 @@ static void RemoveEmptyMaps(Document* doc) {
   }
 }
 
-bool SameButForEmptyMaps(Document* a, Document* b) {
+bool DropEmptyMapsAndCompare(Document* a, Document* b) {
   for (Document* const doc : {a, b}) {
     RemoveEmptyMaps(doc);
     doc->SortRecursive();

@@ -37,6 +37,6 @@ class RandomDocuments {
 };
 
 // Compares them after removing empty maps from both and sorting them.
-bool SameButForEmptyMaps(fs::Document* a, fs::Document* b);
+bool DropEmptyMapsAndCompare(fs::Document* a, fs::Document* b);
 
 }  // namespace vexa::test

@@ -21,10 +21,9 @@ class MessageLite;
 
 namespace vexa::fs {
 
-class RpcBinding;
 enum ServerKeyType : int;
 
-// The ZUVE servers to ask, in order.
+// The ZUVE servers to ask, in order. ZuvesBehind (servers/server_address.h) makes it from bindings.
 struct ZuveServers {
   int count = 0;
   // Sends a request to one of them and waits. Gives the error of the transport, or 0 with the
@@ -39,8 +38,6 @@ struct ZuveServers {
       blacklist;
   std::function<std::string(int zuve)> addressOf = nullptr;  // for traces
 };
-// Sends requests over these bindings.
-ZuveServers ZuvesBehind(std::vector<RpcBinding*> bindings);
 
 class SecurityHelper {
  public:

@@ -9,6 +9,7 @@
 // A tree lives in one arena; its parts aren't freed one by one. Names, strings and binaries are not
 // copied: they point to the paths and values that were given, or to the buffer that was
 // parsed, which have to last as long as the document, or until CopyToArena. One thread at a time.
+// Some of the code is in document-paths.cc and document-text.cc.
 #pragma once
 
 #include <cstddef>

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "fs/common/decimal.h"
 #include "fs/server/db/stringref.h"
 
 namespace vexa::fs {
@@ -53,13 +54,6 @@ struct StringValue {
   StringRef Ref() const { return {reinterpret_cast<const char*>(data), len}; }
 };
 using BinaryValue = StringValue;
-
-struct DecimalValue {  // the unscaled value × 10^-scale
-  uint32_t scale;
-  uint32_t precision;  // as declared; not used in arithmetic
-  uint32_t len;
-  const int8_t* data;  // the unscaled value, big-endian, in two's complement
-};
 
 class DocValue {
  public:

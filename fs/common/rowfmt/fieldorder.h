@@ -23,7 +23,7 @@ struct PerElemInfo {
 // field that was created first comes first.
 void UpdateAndMergeOrderOfField(std::vector<PerElemInfo> fields);
 
-// Whether two fields of the same map, anywhere in the document, have the same place.
+// True for an invalid document: two fields of the same map, anywhere in it, have the same place.
 bool ValidateOrderOfField(const Document* doc);
 
 }  // namespace vexa::fs

@@ -17,7 +17,8 @@
 //   decoder.Init(&RowColToParsedRow, false);
 //   if (decoder.Decode(buf, len, &row) != 0) ...
 //
-// Nothing here copies names or values. Each object is for one thread.
+// Nothing here copies names or values. Each object is for one thread. The code is in
+// rowcolencoder.cc, rowcoldecoder.cc and parsedrow.cc.
 #pragma once
 
 #include <cstddef>

@@ -83,7 +83,7 @@ class JniTablesTest : public test::TableTest {
 
   int Put(const std::string& key, const std::string& value, PutType type = TYPE_PUT_ROW) {
     VexaCPut put(key, type);
-    put.rc.GetFamily("f").id = family_;
+    put.rc.FindOrAddFamily("f").id = family_;
     put.addCell("f", "q", value, kRowColDefaultVersion, false);
     std::vector<ApiCommonPut*> list = {&put};
     return apiCommonPutOrDelete(&list, table_.get(), {.shouldFlush = true, .shouldBlock = true});
@@ -137,7 +137,7 @@ TEST_F(JniTablesTest, PutsAreEncodedLikeThoseOfC) {
       for (std::string& part : cell) std::getline(text, part, ' ');
       if (cell[1] == "-") cell[1] = "";
       const int64_t ts = std::stol(cell[2]);
-      expected.rc.GetFamily(cell[0]).id = std::stoi(cell[0]);
+      expected.rc.FindOrAddFamily(cell[0]).id = std::stoi(cell[0]);
       expected.addCell(cell[0], cell[1], cell[3], ts ? ts : kRowColDefaultVersion, cell[3] == "!");
     }
     const jobject object =

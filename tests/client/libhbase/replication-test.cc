@@ -284,11 +284,7 @@ TEST_F(ReplicationTest, WhatIsWrongIsTold) {
       {"long names", [&] { Name(source_, longName); }, hb_admin_repl_edit_replica, -10021},
       {"the same table", [&] { Name(source_, "/vexa/" + client_->clusterName() + source_); },
        hb_admin_repl_add_replica, -10029},
-      {"no new replica",
-       [&] {
-         Name(source_, replica_);
-         hb_repl_desc_set_newreplica(desc_, "/none");
-       },
+      {"no new replica", [&] { hb_repl_desc_set_newreplica(desc_, "/none"); },
        hb_admin_repl_edit_replica, -10024},
       {"old servers", [&] { answer(fs::TableReplicaAddProc, ENOSYS); }, hb_admin_repl_add_replica,
        -10028},
@@ -304,10 +300,20 @@ TEST_F(ReplicationTest, WhatIsWrongIsTold) {
        hb_admin_repl_auto_setup, -10035},
       {"no family, add", [&] { hb_repl_desc_add_column(desc_, "none:q", 6); },
        hb_admin_repl_add_replica, -10025},
-      {"no family, edit", [] {}, hb_admin_repl_edit_replica, -10025},
-      {"no family, everything", [&] { hb_repl_desc_add_column(desc_, "", 0); },
+      {"no family, edit", [&] { hb_repl_desc_add_column(desc_, "none:q", 6); },
+       hb_admin_repl_edit_replica, -10025},
+      {"no family, everything",
+       [&] {
+         for (const char* column : {"none:q", ""})
+           hb_repl_desc_add_column(desc_, column, strlen(column));
+       },
        hb_admin_repl_auto_setup, -10025},
-      {"a bulk load", [&] { Make("source", {}, true), Name(source_, replica_); },
+      {"a bulk load",
+       [&] {
+         name_ += "2";
+         Make("source", {}, true);
+         Name(source_, replica_);
+       },
        hb_admin_repl_add_replica, -10030},
       {"both options",
        [&] {
@@ -316,8 +322,11 @@ TEST_F(ReplicationTest, WhatIsWrongIsTold) {
        },
        hb_admin_repl_auto_setup, -10034},
   };
+  const string source = source_;
   for (const auto& c : cases) {
-    if (c.err == -10030) name_ += "2";
+    hb_repl_desc_destroy(desc_);
+    ASSERT_EQ(hb_create_repl_desc(&desc_), 0);
+    Name(source_ = source, replica_);
     c.prepare();
     EXPECT_EQ(Do(c.call), c.err) << c.what;
   }

@@ -256,6 +256,28 @@ TEST_F(AcesTest, DirectorySwappedForALink) {
   EXPECT_EQ(Stored("/moved/file"), (Expressions{{AceRead, " u:5"}}));
 }
 
+// Others remove and rename what has just been listed. The rest still gets its expressions.
+TEST_F(AcesTest, EntriesThatAreGoneMeanwhile) {
+  ASSERT_EQ(hdfsCreateDirectory(fs_, "/busy/dir"), 0);
+  for (const char* path : {"/busy/dir/file", "/busy/old", "/busy/stays"}) Make(path);
+  for (const bool dirIsGone : {false, true}) {
+    cluster_->Inject(
+        {.program = FileServerProgramId, .procedure = ReaddirProc, .skip = 1, .delayMs = 10'000});
+    cluster_->Log();
+    std::thread others([&] {
+      EXPECT_TRUE(cluster_->AwaitRequests(2, FileServerProgramId, ReaddirProc));
+      EXPECT_EQ(
+          dirIsGone ? hdfsDelete(fs_, "/busy/dir", 1) : hdfsRename(fs_, "/busy/old", "/busy/new"),
+          0);
+      cluster_->Heal();
+    });
+    const char* const reader = dirIsGone ? "u:6" : "u:5";
+    EXPECT_EQ(Set("/busy", {.readAce = reader}, true, true), dirIsGone ? ESTALE : ENOENT);
+    others.join();
+    EXPECT_EQ(Stored("/busy/stays"), (Expressions{{AceRead, std::string(" ") + reader}}));
+  }
+}
+
 TEST_F(AcesTest, ChainsOfLinks) {
   ASSERT_EQ(hdfsCreateDirectory(fs_, "/chain"), 0);
   Make("/chain/0");

@@ -366,7 +366,7 @@ TEST(MemGuard, AlarmAndEnd) {
   EXPECT_TRUE(stats.brennmemoryusagehigh());
   EXPECT_EQ(stats.brennmemoryhighthresholdmb(), heapMb * 110 / 100);
   // Any exit will do: leak checkers may find fault with a forked process.
-  EXPECT_EXIT(guard(100)->Check(), [](int status) { return WIFEXITED(status); }, "");
+  EXPECT_EXIT(guard(100)->EnforceLimits(), [](int status) { return WIFEXITED(status); }, "");
 
   setenv("NFS4_HEAPSIZE", "none", 1);
   EXPECT_EQ(MemGuard().Init(), EINVAL);

@@ -83,7 +83,7 @@ TEST(Put, CellsByType) {
   };
   for (const auto& c : cases) {
     VexaCPut put("key", c.type);
-    put.rc.GetFamily("f").id = 1;
+    put.rc.FindOrAddFamily("f").id = 1;
     put.addCell("f", "r", "", 3, true);
     put.addCell("f", "q", "old", 4, false);
     put.addCell("f", "q", "new", 5, false);
@@ -104,7 +104,7 @@ TEST(Put, CellsByType) {
   };
   for (const auto& c : deletes) {
     VexaCPut put("key", c.type);
-    put.rc.GetFamily("f").id = 1;
+    put.rc.FindOrAddFamily("f").id = 1;
     put.addCell("f", c.qualifier, "", 5, c.deleteColumn);
     EXPECT_EQ(Sent(put), c.expected) << static_cast<int>(c.type) << c.qualifier;
   }
@@ -112,7 +112,7 @@ TEST(Put, CellsByType) {
   // A family that is deleted twice, and its columns as well.
   const auto deletion = [](int64_t familyTs, int64_t columnTs) {
     VexaCPut put("key", TYPE_DELETE_COLUMN_ASYNC);
-    put.rc.GetFamily("f").id = 1;
+    put.rc.FindOrAddFamily("f").id = 1;
     put.addCell("f", "", "", 5, true);
     put.addCell("f", "q", "", columnTs, true);
     put.addCell("f", "", "", familyTs, true);
@@ -125,11 +125,11 @@ TEST(Put, CellsByType) {
 
 TEST(Put, RowMessage) {
   VexaCPut put("key", TYPE_PUT_ROW_ASYNC);
-  put.rc.GetFamily("g").id = 2;
+  put.rc.FindOrAddFamily("g").id = 2;
   put.addCell("f", "q", "v", 7, false);
   put.addCell("f", "r", "v", 3, false);
   put.addCell("f", "s", "v", kLatest, false);
-  put.rc.GetFamily("f").id = 1;
+  put.rc.FindOrAddFamily("f").id = 1;
   put.rc.Sort();
   EXPECT_EQ(put.getNumCells(), 3u);
   SentRow sent(put);
@@ -154,7 +154,7 @@ TEST(Put, RowMessage) {
 
   VexaCPut document("key", TYPE_PUT_ROW_ASYNC);
   document.isJson = true;
-  document.rc.GetFamily("f").jsonData = "{bytes}";
+  document.rc.FindOrAddFamily("f").jsonData = "{bytes}";
   document.userTimestamp.Set(5, 0);
   document.minSnapId = 4;
   document.msiRowInfo = std::make_unique<MSIRowInfo>();
@@ -240,8 +240,8 @@ TEST(Get, RowsOutliveTheirReply) {
 // Bytes, offsets and lengths of a reply with errors: the sanitizer sees reads beyond the payload.
 TEST(Get, DamagedReplies) {
   VexaCPut put("key", TYPE_PUT_ROW_ASYNC);
-  put.rc.GetFamily("f").id = 1;
-  put.rc.GetFamily("g").id = 2;
+  put.rc.FindOrAddFamily("f").id = 1;
+  put.rc.FindOrAddFamily("g").id = 2;
   put.addCell("f", "q", "value", 5, false);
   put.addCell("f", "q", "older", 4, false);
   const string longValue(300, 'x');
@@ -287,8 +287,8 @@ TEST(Result, ScansDocumentsAndNames) {
   VexaCPut put("key", TYPE_DELETE_COLUMN_ASYNC);
   put.addCell("f", "", "", 5, false);
   put.addCell("g", "q", "", 5, false);
-  put.rc.GetFamily("f").id = 1;
-  put.rc.GetFamily("g").id = 2;
+  put.rc.FindOrAddFamily("f").id = 1;
+  put.rc.FindOrAddFamily("g").id = 2;
   const SentRow sent(put);
 
   // A get leaves out that a family was deleted; a scan shows it.

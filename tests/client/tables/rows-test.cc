@@ -56,7 +56,7 @@ class RowsTest : public test::TableTest {
   std::unique_ptr<VexaCPut> MakePut(const StringRef& key, const StringRef& value) const {
     auto put = std::make_unique<VexaCPut>(key, value.empty() ? TYPE_DELETE_ROW : TYPE_PUT_ROW);
     if (value.empty()) return put;
-    put->rc.GetFamily("f").id = family_;
+    put->rc.FindOrAddFamily("f").id = family_;
     put->addCell("f", "q", value, kRowColDefaultVersion, false);
     return put;
   }
@@ -83,7 +83,7 @@ class RowsTest : public test::TableTest {
     for (const string& key : keys) {
       list.push_back(&gets.emplace_back(key));
       for (const string& column : columns) gets.back().rc.addColumn("f", column);
-      if (!columns.empty()) gets.back().rc.GetFamily("f").id = family_;
+      if (!columns.empty()) gets.back().rc.FindOrAddFamily("f").id = family_;
     }
     Read read{.err = how == kBatched
                          ? apiCommonGet(list, table_.get(), {.shouldFlush = shouldFlush})
@@ -321,7 +321,7 @@ TEST_F(RowsTest, CountAndGrow) {
   MakeTable();
   for (const int expected : {5, 10}) {
     VexaCIncrement increment("r");
-    increment.rc.GetFamily("f").id = family_;
+    increment.rc.FindOrAddFamily("f").id = family_;
     increment.addAmount("f", "count", 5);
     ASSERT_EQ(apiCommonIncrement(&increment, table_.get(), true), 0);
     int64_t value;
@@ -365,7 +365,7 @@ TEST_F(RowsTest, ChangeUnderCondition) {
 
   VexaCRowConstraint columns;
   columns.addColumn("f", "q");
-  columns.GetFamily("f").id = family_;
+  columns.FindOrAddFamily("f").id = family_;
   const auto update = [&](const char* value, bool absent, const char* filterText) {
     FilterMsg filter;
     string bytes;

@@ -23,7 +23,7 @@ TEST_F(SealedRowsTest, ArePutAndRead) {
   const std::string value(20'000, 'v');
   VexaCPut put("r", TYPE_PUT_ROW), change("s", TYPE_PUT_ROW);
   for (VexaCPut* row : {&put, &change}) {
-    row->rc.GetFamily("f").id = family;
+    row->rc.FindOrAddFamily("f").id = family;
     row->addCell("f", "q", value, kRowColDefaultVersion, false);
   }
   cluster_->Log();
@@ -32,7 +32,7 @@ TEST_F(SealedRowsTest, ArePutAndRead) {
             0);
   VexaCRowConstraint columns;
   columns.addColumn("f", "q");
-  columns.GetFamily("f").id = family;
+  columns.FindOrAddFamily("f").id = family;
   EXPECT_EQ(
       apiCommonUpdateAndGetRPC({&change}, table.get(), true,
                                {.key = "s", .checkForNonExist = true, .columns = &columns}, false),
@@ -60,7 +60,7 @@ TEST_F(SealedRowsTest, ArePutAndRead) {
   // What is sent fills its pages.
   const std::string full(2 * 8192 - 48, 'v');
   VexaCPut last("t", TYPE_PUT_ROW);
-  last.rc.GetFamily("f").id = family;
+  last.rc.FindOrAddFamily("f").id = family;
   last.addCell("f", "q", full, kRowColDefaultVersion, false);
   puts = {&last};
   EXPECT_EQ(apiCommonPutOrDelete(&puts, table.get(), {.shouldFlush = true, .shouldBlock = true}),

@@ -98,7 +98,7 @@ TEST_F(TicketRefresh, ANewTicketReplacesARefusedOneAtOnce) {
   EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), ErrInvalidTicket);
   Issue(Ticket(), "50", 1'000'000);
   EXPECT_EQ(GetAttr(*client, client->GetRootFid(), &attr, true), 0);
-  EXPECT_FALSE(cluster_->Complaints().empty());
+  EXPECT_FALSE(cluster_->TakeComplaints().empty());
   cluster_->Order("clock 0");
   ReleaseClient(client, WhenUnused::kPurge);
 }
@@ -203,27 +203,36 @@ TEST_F(TicketRefresh, TicketsThatEndSoonAreRenewedWhileConnecting) {
   const int ahead = static_cast<int>(clk::WallSec() - ::time(nullptr));
   Issue(Ticket(), "80", ahead + 50);
   Issue(next, "81", ahead + 50);
-  exchangeMs = 100;
-  int err = 0;
-  VexClient* client = connectCluster("local", {}, &err);
-  ASSERT_NE(client, nullptr) << err;
+  // Connects while an exchange takes that long.
+  const auto connect = [&](int64_t ms) {
+    const int before = exchanges;
+    exchangeMs = ms;
+    int err = 0;
+    VexClient* client = nullptr;
+    std::atomic<bool> connected = false;
+    std::thread connects([&] {
+      client = connectCluster("local", {}, &err);
+      connected = true;
+    });
+    EXPECT_TRUE(test::Eventually([&] { return exchanges > before; }));
+    EXPECT_FALSE(connected);
+    EXPECT_TRUE(test::Eventually([&] {
+      time.Advance(ms / 800);
+      return connected.load();
+    }));
+    connects.join();
+    EXPECT_NE(client, nullptr) << err;
+    return client;
+  };
+  VexClient* client = connect(8000);  // many clusters
+  ASSERT_NE(client, nullptr);
   EXPECT_FALSE(std::filesystem::exists(next));
   EXPECT_EQ(client->identity()->user->gids, std::vector<uint32_t>({81}));
   ReleaseClient(client, WhenUnused::kPurge);
 
   // The ticket is still good, so nobody waits long for a silent provider.
-  const int before = exchanges;
-  exchangeMs = 600'000;
-  std::atomic<bool> connected = false;
-  std::thread connects([&] {
-    client = connectCluster("local", {}, &err);
-    connected = true;
-  });
-  EXPECT_TRUE(test::Eventually([&] { return exchanges > before; }));
-  EXPECT_FALSE(connected);
-  time.Advance(5000);
-  connects.join();
-  ASSERT_NE(client, nullptr) << err;
+  client = connect(600'000);
+  ASSERT_NE(client, nullptr);
   time.Advance(600'000);
   ReleaseClient(client, WhenUnused::kPurge);
 }

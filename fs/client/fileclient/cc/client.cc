@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/node/client_node.h"
 #include "fs/client/fileclient/cc/node/mem_guard.h"
 #include "fs/client/fileclient/cc/servers/cidcache.h"
+#include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/client/fileclient/cc/servers/volcache.h"
 #include "fs/client/fileclient/cc/servers/volume_lookup.h"
 #include "fs/client/fileclient/cc/servers/zuve_queries.h"
@@ -58,7 +59,7 @@ VexClient::VexClient(const Options& options)
   }
   lastImpersonationCheckMs_ = clk::MonoMs();
   SetIdentity(std::move(self));
-  if (securityEnabled_) ServesOthersAsItself(*this);  // remembers a right on the default cluster
+  if (securityEnabled_) RememberRightOnDefaultCluster(*this);
   keyForZuve_ = securityEnabled_ && g_clientSettings.isNfs4Client ? ServerKeyType::ZuveKey
                                                                   : ServerKeyType::ServerKey;
 }
@@ -117,7 +118,7 @@ int VexClient::Init() {
   memGuard_ = std::make_unique<MemGuard>();
   node_ = std::make_unique<ClientNode>(this);
 
-  if (const int err = FindClusterRoot()) return err;
+  if (const int err = ReachCluster()) return err;
   if (!options_.rootCidServer) {
     if (const int err = memGuard_->Init()) return err;
   }
@@ -135,7 +136,7 @@ static bool HasServerTicket(const std::string& cluster) {
          Security::IsTicketAndKeyUsable(ticket);
 }
 
-int VexClient::FindClusterRoot() {
+int VexClient::ReachCluster() {
   const BindingOptions bindings = {.clusterName = options_.clusterName,
                                    .useSingleBrennPort = options_.useSingleBrennPort,
                                    .numRpcThreads = RpcThr::numRpcThrServers()};
@@ -168,7 +169,7 @@ int VexClient::FindClusterRoot() {
     if (options_.isKvStoreClient) rootCid = ClusterDefaults().rwcontainermin() + 1;
   } else {
     VolumeRoot root;
-    if (const int err = volumes_->GetClusterRoot(ClusterDefaults().clusterrootname(), &root)) {
+    if (const int err = volumes_->LearnClusterRoot(ClusterDefaults().clusterrootname(), &root)) {
       return err;
     }
     mountMode_.MakeHard();

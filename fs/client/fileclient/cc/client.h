@@ -206,7 +206,7 @@ class VexClient {
 
  private:
   int Init();
-  int FindClusterRoot();
+  int ReachCluster();
   int PopulateServerTicketAndKey();
 
   void SetIdentity(ClientIdentityRef self);

@@ -16,7 +16,7 @@ namespace vexa::fs {
 
 constexpr int64_t kRetryRdmaMs = 3600'000;
 constexpr int64_t kRetryThreadMs = 100;
-constexpr int64_t kMaxLoginMs = 5000;
+constexpr int64_t kMaxLoginMs = 10'000;  // at all listed clusters together
 
 void ClientThreads::StartPeriodic(const std::string& name, int periodSec,
                                   std::function<void()> pass) {

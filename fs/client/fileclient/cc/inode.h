@@ -72,7 +72,7 @@ class Inode {
   void SetAttrsFromMsg(const AttrMsg& msg, int64_t asOfNs);
   // Takes only times, if they are later, and whether the server wants an access time.
   void UpdateTimesFromMsg(const AttrMsg& msg);
-  // Makes the size at least this large; returns the resulting one.
+  // Only ever grows the size: makes it at least this large, and returns the resulting one.
   uint64_t set_filesize(uint64_t size);
   // Call it after servers have changed other attributes for us, and these have been set here:
   // answers that are still on their way may have the old ones.
@@ -84,7 +84,7 @@ class Inode {
 
   struct DataVersion {
     uint64_t version = 0;
-    uint64_t minSeen = ~0ull;  // data below this offset has never changed
+    uint64_t minSeen = ~0ull;  // the first change: data below this offset has never changed
   };
   DataVersion dataVersion() const;
   // Call it before set_filesize: the bytes between the end of the file and a later offset change,
@@ -133,7 +133,8 @@ class Inode {
   std::atomic<bool> wireEncryptionFromPolicies{false};
   std::atomic<bool> openedWithFileletFid{false};
   std::atomic<bool> isOffloaded{false};  // the data is in a tier
-  // False when another client unlinks the hidden name of a removed file: see InodeTab.
+  // Whether this client unlinks the hidden name of a removed file (see InodeTab). If not, another
+  // client does.
   std::atomic<bool> primary{true};
   std::atomic<int64_t> lastAtimeCheckMs{0};
 

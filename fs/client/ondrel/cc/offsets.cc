@@ -99,7 +99,7 @@ int ScanForTime(const OndrelStreamInfo& stream, int32_t topicUniq, FeedOffset* w
 // For when all messages are older. A consumer that reads the partition goes on at its end.
 int FillEnd(OndrelClient& client, const OndrelStreamInfo& stream, FeedOffset* wanted) {
   wanted->outOffset = wanted->outTime = -1;
-  const int32_t topicUniq = client.ReadTopicUniq(*wanted->feed);
+  const int32_t topicUniq = client.UniqIfReading(*wanted->feed);
   if (topicUniq == 0) return 0;
   int64_t last = 0;
   const int err = FindLastSeqNum(stream.inode_.get(), wanted->feed->topicName(),
@@ -258,7 +258,7 @@ int FindEnds(const std::shared_ptr<OndrelClient>& client, int64_t deadlineMs,
   if (!read) return 0;
   for (size_t i = 0; i < read->topics.size(); ++i) {
     const TopicLookup& topic = read->topics[i];
-    const int err = topic.err ? topic.err : topic.lastErr;
+    const int err = topic.err ? topic.err : topic.endErr;
     if (err || topic.entry.isdeleted()) {
       TRACE(Ondrel, ERROR, "EndOffsetsSync for stream %s topic %s hit error %d", streamName.c_str(),
             names[i].c_str(), err ? err : ENOENT);

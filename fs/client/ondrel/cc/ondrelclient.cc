@@ -71,7 +71,7 @@ int OndrelClient::Connect(ApiCommonUserInfo* userInfo, const CredentialsMsg* cre
     TellNoConnection(nullptr, err);
     return err;
   }
-  if ((err = FindUser(userInfo, creds))) return err;
+  if ((err = SetUser(userInfo, creds))) return err;
   if (!config_.clientId().empty()) return 0;
   const ActAs self(user_);
   uint32_t uid = 0;
@@ -83,7 +83,7 @@ int OndrelClient::Connect(ApiCommonUserInfo* userInfo, const CredentialsMsg* cre
   return 0;
 }
 
-int OndrelClient::FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds) {
+int OndrelClient::SetUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds) {
   if (creds) {
     user_ = MakeIdentity(*creds);
     return 0;
@@ -280,6 +280,6 @@ bool IsStreamGone(int cause) {
   return cause == ENOENT || cause == ENOTDIR || cause == ESTALE || cause == EINVAL;
 }
 
-bool IsRefused(int err) { return err == EACCES || err == EPERM; }
+bool LacksRight(int err) { return err == EACCES || err == EPERM; }
 
 }  // namespace vexa::fs

@@ -75,7 +75,7 @@ class OndrelClient : public OndrelMagic {
   // told otherwise. 0 or an errno.
   int BindThreadUser(std::string_view name) const;
   // The uniq of the topic if this is a consumer that reads the partition at present, else 0.
-  virtual int32_t ReadTopicUniq(const OndrelTopicFeed& feed) { return 0; }
+  virtual int32_t UniqIfReading(const OndrelTopicFeed& feed) { return 0; }
 
   // ---- Streams. These calls wait for servers.
 
@@ -89,21 +89,22 @@ class OndrelClient : public OndrelMagic {
   }
   // For the thread's user instead of this client's. EINVAL, as above.
   int OpenStreamForThread(std::string_view name, OndrelStreamRef* stream) const;
-  // Takes the result of an operation on the stream. After ESTALE the next open reads the table
-  // again.
+  // Closes nothing: takes the result of an operation on the stream. After ESTALE, the next open
+  // reads the table again.
   void CloseStream(const OndrelStreamRef& stream, int err);
   // The stream is set whenever it could be opened, also when its attributes couldn't be read.
   int GetStreamInodeAndDefaults(std::string_view name, bool mayCache, OndrelStreamRef* stream,
                                 OndrelStreamDefaults* defaults);
 
-  // Forgets all cached streams. Those in use stay open for their users.
+  // Only forgets the cached streams: the client can go on, and streams in use stay open for their
+  // users.
   void CloseClient();
 
  protected:
   OndrelConfig config_;  // changed by Connect only
 
  private:
-  int FindUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);
+  int SetUser(ApiCommonUserInfo* userInfo, const CredentialsMsg* creds);
   int UserOn(VexClient* client, IdentityRef* user) const;
   std::shared_ptr<OndrelStreamInfo> NewStream(std::string_view name) const;
   // `stream` must have the cluster's client and the user.
@@ -125,6 +126,6 @@ int SetThreadUserInfo(ApiCommonUserInfo* userInfo, std::string_view streamName);
 // Whether the `cause` of a failed open means that the stream doesn't exist.
 bool IsStreamGone(int cause);
 // Whether the error means that the user lacks the right.
-bool IsRefused(int err);
+bool LacksRight(int err);
 
 }  // namespace vexa::fs

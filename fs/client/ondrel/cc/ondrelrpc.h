@@ -20,7 +20,7 @@
 
 namespace vexa::fs {
 
-// ---- Messages
+// ---- Messages (messagefetch.cc)
 
 // One request for the messages of many partitions, and its answer. The request keeps the object
 // alive until it has ended, so nobody has to wait for a request that the server has parked.
@@ -72,7 +72,7 @@ int InitProducerID(Inode* stream, InitPIDResponse* reply);
 
 // ---- Consumers in groups. These calls all go to the meta server.
 
-// Closes the stream with the result: see OndrelClient::CloseStream.
+// Passes the result to OndrelClient::CloseStream.
 int OndrelSubscriptionRequest(OndrelClient& client, const OndrelStreamRef& stream,
                               SubscriptionRequest* request, SubscriptionResponse* reply);
 int OndrelSubscriptionAck(OndrelClient& client, const OndrelStreamRef& stream,

@@ -55,7 +55,7 @@ void FillMaxSeqNums(const OndrelStreamInfo& stream, std::vector<TopicLookup>* to
                               entry.topicuniq(), &feed.seq);
   });
   for (const LastSeqNum& feed : feeds) {
-    if (feed.err) feed.topic->lastErr = feed.err;
+    if (feed.err) feed.topic->endErr = feed.err;
     feed.topic->entry.set_perfeedmaxseqnum(feed.index, feed.err ? kUnknownLast : feed.seq);
   }
 }

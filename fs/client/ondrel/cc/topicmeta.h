@@ -23,8 +23,8 @@ constexpr int64_t kUnknownLast = OndrelTopicFeed::kUnknownEnd - 1;
 
 struct TopicLookup {
   std::string_view topicName;
-  int err = 0;      // ENOENT: no topic of that name ever existed; deleted ones are found
-  int lastErr = 0;  // for a partition's last message, which is kUnknownLast then
+  int err = 0;     // ENOENT: no topic of that name ever existed; deleted ones are found
+  int endErr = 0;  // from looking for the partitions' ends: some are kUnknownLast then
   OndrelTopicMetaEntry entry = {};
 };
 

@@ -3,10 +3,12 @@
 #include <vector>
 
 #include "fs/common/clock.h"
+#include "fs/common/newfile.h"
 #include "fs/hsm/src/common/backend.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/osslcrypto.h"
 #include "fs/hsm/src/common/p11utils.h"
+#include "fs/hsm/src/common/settings.h"
 
 namespace vexa::fs::hsm {
 
@@ -83,6 +85,8 @@ CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* ke
   int64_t pauseMs = 0;
   for (int look = 0; look < kLooks; ++look) {
     clk::SleepMs(pauseMs);
+    // Two keys to which callers have given the same UUID couldn't be told apart.
+    const FileLock lock(SimpleConfigLoader::getConfigPath());
     const int64_t start = clk::MonoMs();
     std::vector<std::string> named;
     // The first look reads no UUID, as another set-up may be about to give its key one.

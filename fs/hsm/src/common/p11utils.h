@@ -53,8 +53,9 @@ CK_RV generateAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE h
                                       const char* inUUID, const char* inRekeyUUID,
                                       std::string* outUUID, std::string* keyMaterial);
 // These create a key only when it is certain that the token has none with these names, and choose
-// among several like getAESKey. If several programs do so at once, all get the same key. They take
-// a second or more.
+// among several like getAESKey. If several programs do so at once, all get the same key; those that
+// give it a UUID on several machines only if the store takes each UUID once. They take a second or
+// more.
 CK_RV generateOrGetAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                           const char* clusterName, const char* inUUID, const char* inRekeyUUID,
                           std::string* outUUID);

@@ -40,10 +40,10 @@ void ContainerLanes::Run(VexClient* client, uint32_t cid, GlobalDispatchWA* step
   if (client && kind_ == kUsual && GivesUp(*client)) return WorkerPool::Run(step);
   // Jobs that keep their order begin in the same lane, and then go on in that of their container.
   LaneKey key;
-  if (FindServer({client, isOrdered_ ? 0 : cid}, step, &key)) Wait(key, step);
+  if (AssignLane({client, isOrdered_ ? 0 : cid}, step, &key)) Wait(key, step);
 }
 
-bool ContainerLanes::FindServer(const ContainerKey& key, GlobalDispatchWA* job, LaneKey* lane) {
+bool ContainerLanes::AssignLane(const ContainerKey& key, GlobalDispatchWA* job, LaneKey* lane) {
   // Stands for the servers of jobs that need several containers.
   constexpr int kSeveral = -1;
   VexClient* const client = key.first;
@@ -165,7 +165,7 @@ bool ContainerLanes::GoOn(VexClient* client, uint32_t cid, GlobalDispatchWA* ste
   const LaneKey& key = Turns::KeyOf(*place);
   if (key.client == client && key.cid == cid) return true;
   LaneKey next;
-  if (!lanes->FindServer({client, cid}, step, &next)) return false;
+  if (!lanes->AssignLane({client, cid}, step, &next)) return false;
   lanes->mtx_.Lock();
   if (lanes->turns_.Move(place, next)) {
     lanes->Begin();  // there may be room in the lane that it has left

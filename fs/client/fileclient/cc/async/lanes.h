@@ -57,7 +57,7 @@ class ContainerLanes {
   };
 
   // False if the container's server isn't known. Then the job enters its lane once it is.
-  bool FindServer(const ContainerKey& key, GlobalDispatchWA* job, LaneKey* lane);
+  bool AssignLane(const ContainerKey& key, GlobalDispatchWA* job, LaneKey* lane);
   void LookUp(const ContainerKey& key, GlobalDispatchWA* job);
   void Wait(const LaneKey& key, GlobalDispatchWA* job);
   // Starts all jobs whose turn has come, but returns `wanted`, or the first one if that is null,

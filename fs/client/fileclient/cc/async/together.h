@@ -19,7 +19,7 @@ class Together {
   std::deque<Op> ops;  // at least one; don't change it until they have ended
 
   int Wait(VexClient& client) {
-    if (ops.size() == 1 || !WorkerPool::IsReady()) {
+    if (ops.size() == 1 || !WorkerPool::ReserveThread()) {
       for (Op& op : ops) op.Wait(client);
       return 0;
     }

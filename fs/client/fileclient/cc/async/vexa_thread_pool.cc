@@ -14,7 +14,6 @@
 #include "fs/client/fileclient/cc/config/options.h"
 #include "fs/client/fileclient/cc/config/settings.h"
 #include "fs/common/clock.h"
-#include "fs/common/linkedlist.h"
 #include "fs/common/stats.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace.h"
@@ -121,7 +120,7 @@ class RequestPool {
     Run(request);
   }
 
-  bool HasRoom(const HandleTarget& target, bool failIfQueueFull) {
+  bool AwaitRoom(const HandleTarget& target, bool failIfQueueFull) {
     MutexLock lock(mtx_);
     return WaitForRoom(target, failIfQueueFull);
   }
@@ -292,7 +291,7 @@ bool VexaThreadPool::HasTooManyCallbacks() {
 }
 
 bool VexaThreadPool::enqueueOrWait(bool failIfQueueFull, const HandleTarget& target) {
-  return NormalPool().HasRoom(target, failIfQueueFull);
+  return NormalPool().AwaitRoom(target, failIfQueueFull);
 }
 
 bool WorkLine::Enqueue(ClientAsyncHandle* handle, bool failIfQueueFull) {

@@ -1,6 +1,8 @@
 // Finds the chunk that holds an offset of a file, and creates it if necessary. The object is an
 // operation, which waits or calls back: async/steps.h. For known chunks, the map answers at once:
 // Fidmap::TryGetFidForOffset.
+//
+// The code is in fidmap.cc.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"

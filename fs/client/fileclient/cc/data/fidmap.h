@@ -137,7 +137,8 @@ class Fidmap {
                       uint64_t* chunkIdx);
 
   Group* Find(const Fid& primaryFid, uint64_t chunkIdx) VEXA_REQUIRES(mtx_);
-  // Null when the chunk was found. Otherwise the group is being filled, or the caller has to do it.
+  // Null when the chunk was found. Otherwise the group is being filled, or the caller has to do it:
+  // then it isn't in lru_.
   Group* Look(const Fid& primaryFid, uint64_t chunkIdx, bool isUpdate, Fid* fid)
       VEXA_REQUIRES(mtx_);
   void Fill(Group* group, const FetchFidsOp& fetch, int err) VEXA_REQUIRES(mtx_);

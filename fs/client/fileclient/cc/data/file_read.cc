@@ -118,7 +118,7 @@ class FileReadWA : public AsyncOp<FileReadWA> {
 
   void Failed(int err) {
     const Fid& fid = op_.fid;
-    if (err != ESTALE || !walk_->LookAgain(fid)) {
+    if (err != ESTALE || !walk_->MarkGone(fid)) {
       TRACE_FAILURE(Client, err,
                     "Read: Failed for file %s, fid %u.%u.%u off %lu len %u, error %s(%d)",
                     FileName(args()).c_str(), fid.cid, fid.cinum, fid.uniq, op_.buffers.startOff,

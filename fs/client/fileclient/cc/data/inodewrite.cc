@@ -261,7 +261,7 @@ void InodeWrites::Await(const Range& range) {
 
 void InodeWrites::MarkBufferClean(VexClntWriteBuffer* buffer, int err) {
   MutexLock lock(mtx_);
-  if (err) LeaveError(err, buffer->state_ == VexClntWriteBuffer::kInline);
+  if (err) RecordError(err, buffer->state_ == VexClntWriteBuffer::kInline);
   buffers_.Remove(buffer);
   if (buffer->state_ == VexClntWriteBuffer::kCut) {
     // The new size doesn't include the data that still waits here.
@@ -319,11 +319,11 @@ int InodeWrites::CheckRight(const VexClntFileAttr& attr, bool mayWait) {
   const bool isFinal =
       couldWrite ? err == EACCES || err == EPERM : err != EOPNOTSUPP && err != ENOSYS;
   if (isFinal) return err;
-  MayWrite(attr);
+  RememberRight(attr);
   return 0;
 }
 
-void InodeWrites::MayWrite(const VexClntFileAttr& asked) {
+void InodeWrites::RememberRight(const VexClntFileAttr& asked) {
   const IdentityRef user = ThreadUser();
   if (!user) return;
   MutexLock lock(writersMtx_);
@@ -333,26 +333,26 @@ void InodeWrites::MayWrite(const VexClntFileAttr& asked) {
 // ---- The file's write error
 
 int InodeWrites::wbufErr() const {
-  const int err = errors_.TellAll();
+  const int err = errors_.ofAll();
   uint32_t uid, told = 0;
   if (err || errors_.count() == 0 || inode_->client()->GetCallerUid(&uid) != 0) return err;
   return errors_.Tell(uid, &told);
 }
 
-void InodeWrites::LeaveError(int err, bool isTold) {
+void InodeWrites::RecordError(int err, bool isTold) {
   uint32_t uid;
   if ((err == EACCES || err == EPERM) && inode_->client()->GetCallerUid(&uid) == 0) {
     {
       MutexLock lock(writersMtx_);
       writers_.erase(uid);
     }
-    if (!isTold) errors_.Leave(uid, err);
+    if (!isTold) errors_.Record(uid, err);
   } else if (!isTold) {
-    errors_.LeaveToAll(err);
+    errors_.RecordForAll(err);
   }
 }
 
-void InodeWrites::WritersLeft() {
+void InodeWrites::LastWriterClosed() {
   MutexLock lock(mtx_);
   if (inode_->hasWriters()) return;
   errors_.Clear();
@@ -362,7 +362,7 @@ void InodeWrites::WritersLeft() {
 
 void Inode::Closed(bool toWrite) {
   if (toWrite && --writers_ == 0) {
-    if (InodeWrites* const writes = writesIfAny()) writes->WritersLeft();
+    if (InodeWrites* const writes = writesIfAny()) writes->LastWriterClosed();
   }
   --opens_;
 }

@@ -82,10 +82,10 @@ class InodeWrites : public InodeExtension {  // Inode::kWrites
   const WriteErrors& errors() const { return errors_; }
   int wbufErr() const;  // what concerns the thread's user
   // `isTold`: the writer already knows, so only a refusal is remembered.
-  void LeaveError(int err, bool isTold = false);
+  void RecordError(int err, bool isTold = false);
   // A server has said that the thread's user may write. `asked`: the file's attributes before that.
-  void MayWrite(const VexClntFileAttr& asked);
-  void WritersLeft();
+  void RememberRight(const VexClntFileAttr& asked);
+  void LastWriterClosed();
   uint64_t MaxBufPosition();  // after the last buffered byte; 0: no buffers
 
  private:

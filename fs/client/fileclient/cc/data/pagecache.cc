@@ -49,9 +49,8 @@ void PageCache::Unlist(Page* page) {
 
 Page* PageCache::Take(const ReadStart& start, bool forReadAhead) {
   Page* page = nullptr;
-  if (numUsed_ > kKeptAfterUse || (numUsed_ > 0 && pages_.size() >= numPages_)) {
+  if (used_.Size() > kKeptAfterUse || (!used_.Empty() && pages_.size() >= numPages_)) {
     page = used_.PopFront();
-    --numUsed_;
   } else if (pages_.size() < numPages_) {
     page = pages_.emplace_back(std::make_unique<Page>()).get();
     page->base = AllocOnePage();
@@ -87,16 +86,13 @@ void PageCache::TakeRun(uint64_t offset, uint32_t length, const ReadStart& start
   }
 }
 
-PageCache::Next PageCache::Find(uint64_t offset, uint32_t length, const ReadStart& start,
-                                Page** page, PageRun* run) {
+PageCache::Next PageCache::TakeNext(uint64_t offset, uint32_t length, const ReadStart& start,
+                                    Page** page, PageRun* run) {
   Page* const present = Lookup(PageOf(offset));
   *page = present;
   if (present && present->state == Page::kFilling) return Next::kWait;
   if (present && IsPageFresh(*present, start)) {
-    if (present->ref++ == 0) {
-      if (used_.Contains(present)) --numUsed_;
-      LinkedList<Page, &Page::lruLink>::Unlink(present);
-    }
+    if (present->ref++ == 0) LinkedList<Page, &Page::lruLink>::Unlink(present);
     return Next::kUse;
   }
   TakeRun(offset, length, start, nullptr, run);
@@ -169,10 +165,8 @@ void PageCache::Release(Page* page, bool used) {
   if (!page->isListed) {
     page->state = Page::kInvalid;
     used_.PushFront(page);
-    ++numUsed_;
   } else if (used) {
     used_.PushBack(page);
-    ++numUsed_;
   } else if (page->isLeft) {
     ahead_.PushFront(page);
   } else {

@@ -104,8 +104,8 @@ class PageCache {
     kFill,    // `run`, whose pages the caller has to fill
     kNoRoom,  // wait for freed(); then ask again
   };
-  // What a reader of this range has to do next.
-  Next Find(uint64_t offset, uint32_t length, const ReadStart& start, Page** page, PageRun* run)
+  // Takes what a reader of this range needs next, and says what the reader has to do with it.
+  Next TakeNext(uint64_t offset, uint32_t length, const ReadStart& start, Page** page, PageRun* run)
       VEXA_REQUIRES(cacheMtx_);
   // The same for reading ahead: takes only missing pages, and pushes out no pages that still wait
   // for their reader; those that were left unread only with `mayReplace`. False when there is none.
@@ -154,7 +154,6 @@ class PageCache {
   // filled ahead.
   LinkedList<Page, &Page::lruLink> used_ VEXA_GUARDED_BY(cacheMtx_);
   LinkedList<Page, &Page::lruLink> ahead_ VEXA_GUARDED_BY(cacheMtx_);
-  int numUsed_ VEXA_GUARDED_BY(cacheMtx_) = 0;
   WaitList freed_ VEXA_GUARDED_BY(cacheMtx_);
 };
 

@@ -1,4 +1,4 @@
-// Reads that hand out pages instead of copying data.
+// Reads that hand out pages instead of copying data. The code is in stream-pages.cc.
 #pragma once
 
 #include <cstdint>

@@ -77,12 +77,12 @@ void RAList::Start(int numThreads) {
 
 void RAList::enq(RAWorker* work) {
   MutexLock lock(listMtx_);
-  if (++numQueued_ > idle_.count() && numThreads_ < maxThreads_) {
+  if (static_cast<int>(queue_.Size()) >= idle_.count() && numThreads_ < maxThreads_) {
     const std::string name = "ReadAhead" + std::to_string(numThreads_);
     if (StartThread(name.c_str(), [this] { runner(); }) == 0) ++numThreads_;
   }
   queue_.PushBack(work);
-  const bool wakes = idle_.WantsWaking();
+  const bool wakes = idle_.BeginWaking();
   lock.Unlock();
   if (wakes) idle_.Wake();
 }
@@ -91,7 +91,6 @@ bool RAList::Take(RAWorker* work) {
   MutexLock lock(listMtx_);
   if (!queue_.Contains(work)) return false;
   queue_.Remove(work);
-  --numQueued_;
   return true;
 }
 
@@ -100,8 +99,7 @@ void RAList::runner() {
   for (;;) {
     while (queue_.Empty()) idle_.Wait(listMtx_);
     std::unique_ptr<RAWorker> work(queue_.PopFront());
-    --numQueued_;
-    const bool wakes = !queue_.Empty() && idle_.WantsWaking();
+    const bool wakes = !queue_.Empty() && idle_.BeginWaking();
     lock.Unlock();
     if (wakes) idle_.Wake();
     work->Run();

@@ -73,7 +73,6 @@ class RAList {
   LinkedList<RAWorker, &RAWorker::link> queue_ VEXA_GUARDED_BY(listMtx_);
   int maxThreads_ VEXA_GUARDED_BY(listMtx_) = 16;
   int numThreads_ VEXA_GUARDED_BY(listMtx_) = 0;
-  int numQueued_ VEXA_GUARDED_BY(listMtx_) = 0;
 };
 extern RAList& g_raList;
 

@@ -1,4 +1,6 @@
 // Reads file data from the servers, past all caches.
+//
+// FileRead is in file_read.cc, and tiers/tierread.cc sets the functions of TieredRead.
 #pragma once
 
 #include <string>
@@ -138,7 +140,7 @@ class ReadWalk {
   uint32_t KnownLength() const;
   // To be called after ESTALE: the chunk may have been cut off or replaced. True when it has to be
   // looked up again; false when that has already given this same chunk.
-  bool LookAgain(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }
+  bool MarkGone(const Fid& gone) { return args_.inode && std::exchange(gone_, gone) != gone; }
 
   int64_t bytesRead() const { return bytesRead_; }
 

@@ -1,6 +1,6 @@
 // Reads file data for a stream, and takes unfinished writes into account: what was written here
 // before reaches the servers first, and the file doesn't end before data that is still on its way.
-// An operation: async/steps.h.
+// An operation: async/steps.h. The code is in stream-read.cc.
 #pragma once
 
 #include "fs/client/fileclient/cc/async/steps.h"

@@ -79,7 +79,7 @@ class ReadVWA : public AsyncOp<ReadVWA> {
       PageCache& cache = read->stream->cache();
       Page* page;
       MutexLock lock(cache.lock());
-      switch (cache.Find(out().at(), out().left(), *start_, &page, &run_)) {
+      switch (cache.TakeNext(out().at(), out().left(), *start_, &page, &run_)) {
         case PageCache::Next::kWait:
           if (!cache.TakeBack(page, &run_)) {
             return DoWaitIn<&ReadVWA::GoOn>(&page->filled, cache.lock());

@@ -90,14 +90,14 @@ void InodePlus::Fill(PageRun& run, int numKept) {
   cache().Filled(run, {bytes, fill.read.outcome.localBytesRead}, fill.before, numKept);
 }
 
-Page* InodePlus::GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former) {
+Page* InodePlus::MoveToPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former) {
   PageCache& cache = this->cache();
   PageRun run;
   MutexLock lock(cache.lock());
   if (former) cache.Drop(former);
   for (;;) {
     Page* page;
-    switch (cache.Find(pos, length, start, &page, &run)) {
+    switch (cache.TakeNext(pos, length, start, &page, &run)) {
       case PageCache::Next::kUse:
         return page;
       case PageCache::Next::kWait:
@@ -193,7 +193,7 @@ int64_t InodePlus::ReadCached(uint64_t pos, void* buffer, uint32_t length,
       }
       fill = window->FillSize(fill);
     }
-    page = GetPage(at, fill, start, page);
+    page = MoveToPage(at, fill, start, page);
     const uint32_t inPage = OffsetInPage(at);
     const uint32_t left = page->validLen > inPage ? page->validLen - inPage : 0;
     const uint32_t part = std::min(left, length - done);
@@ -284,9 +284,9 @@ class PReadWA : public AsyncOp<PReadWA> {
                                               nullptr)) {
       // These bytes can be read at once, while others are looked up.
       lookup_->chunk.fid = inode->primaryFid();
-      return GetHelp(0);
+      return StartHelpers(0);
     }
-    Do<&PReadWA::GetHelp>(&*lookup_);
+    Do<&PReadWA::StartHelpers>(&*lookup_);
   }
   uint32_t PieceSize() const { return stream->inode()->isOffloaded ? kTierPiece : kPiece; }
 
@@ -319,7 +319,7 @@ class PReadWA : public AsyncOp<PReadWA> {
     const uint64_t present = std::min<uint64_t>(length, size - std::min(pos, size));
     return static_cast<int>((present + PieceSize() - 1) / PieceSize());
   }
-  void GetHelp(int) {  // an error comes again with its piece
+  void StartHelpers(int) {  // an error comes again with its piece
     // Servers that aren't known yet count as one.
     const ServerChoice server = client().cidCache().TryGetBinding(lookup_->chunk.fid.cid, false);
     server_ = (client().clusterId() + static_cast<size_t>(server.serverId)) % largeOf_.size();

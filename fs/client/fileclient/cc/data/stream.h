@@ -115,7 +115,7 @@ class InodePlus {
   int64_t ReadCached(uint64_t pos, void* buffer, uint32_t length, ReadAheadWindow* window);
   // Returns the page that holds a byte, with a reference, and gives `former` back. Reads up to
   // `length` bytes if necessary.
-  Page* GetPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former);
+  Page* MoveToPage(uint64_t pos, uint32_t length, const ReadStart& start, Page* former);
   // Fills pages that are the caller's to fill. It keeps its reference on the first `numKept`.
   // Waits.
   void Fill(PageRun& run, int numKept);

@@ -43,7 +43,7 @@ class WriteWA : public AsyncOp<WriteWA> {
     const int result = Write(false);
     if (result != -EINPROGRESS) return Written(result);
     // Either server may be away, that of the chunk or that of the file itself.
-    if (CheckRight(false) != EINPROGRESS && IsChunkKnown()) return WriteOn(0);
+    if (CheckRight(false) != EINPROGRESS && TryGetChunk()) return WriteOn(0);
     DoWaitingIn<&WriteWA::WriteOn>(&Lanes(), inode()->primaryFid().cid, [this] {
       if (const int err = CheckRight(true)) return err;
       const ActAs as(args.user);
@@ -55,7 +55,7 @@ class WriteWA : public AsyncOp<WriteWA> {
     const ActAs as(args.user);
     return inode()->writes().CheckRight(inode()->fattr(), mayWait);
   }
-  bool IsChunkKnown() {
+  bool TryGetChunk() {
     return stream->client().fidmap().TryGetFidForOffset(inode(), args.startOff + done_, true,
                                                         &chunk_, nullptr);
   }

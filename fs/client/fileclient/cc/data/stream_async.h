@@ -4,6 +4,8 @@
 // Every completion runs exactly once, on the queue of the thread that started the operation, and
 // not before the function has returned. It gets what the blocking form returns. Buffers must stay
 // valid until then.
+//
+// preadAsync is in stream-read.cc, DropPages in stream-pages.cc, closeAsync in stream-close.cc.
 #pragma once
 
 #include "fs/client/fileclient/cc/data/pagecache.h"

@@ -1,5 +1,7 @@
 // Makes data last, and handles files without a name. The functions wait for servers, act for the
 // thread's user, and return 0 or an errno.
+//
+// Advice and PunchHole are in advise.cc.
 #pragma once
 
 #include <string>

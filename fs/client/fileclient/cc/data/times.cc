@@ -30,7 +30,7 @@ void TakeTimes(VexClient& client, const Fid& fid, const SetattrResponse& reply) 
 
 }  // namespace
 
-bool ShouldCheckAtime(Inode* inode, int64_t nowMs) {
+bool BeginAtimeCheck(Inode* inode, int64_t nowMs) {
   constexpr int64_t kOnceInMs = 3600'000;
   int64_t last = inode->lastAtimeCheckMs.load(std::memory_order_relaxed);
   if (nowMs - last <= kOnceInMs) return false;
@@ -79,7 +79,7 @@ int UpdateMtimeOp::Finish(VexClient& client, int err) {
 }
 
 void CheckAndUpdateAtime(VexClient& client, Inode* inode) {
-  if (!ShouldCheckAtime(inode, clk::WallMs())) return;
+  if (!BeginAtimeCheck(inode, clk::WallMs())) return;
   client.idleFlusher().EnqueueInodeDeferredOp(inode, SETATIME, ThreadUser());
 }
 

@@ -9,9 +9,9 @@ namespace vexa::fs {
 
 // ---- The rules, without I/O ------------------------------------------------------------------
 
-// Whether a read should check the access time now: at most once an hour for a file, and never in a
-// snapshot. Remembers the check.
-bool ShouldCheckAtime(Inode* inode, int64_t nowMs);
+// True when a read has to check the access time now: at most once an hour for a file, and never in
+// a snapshot. Reads after it needn't.
+bool BeginAtimeCheck(Inode* inode, int64_t nowMs);
 
 // ---- Requests, blocking and asynchronous -----------------------------------------------------
 

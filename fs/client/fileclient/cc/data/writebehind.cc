@@ -29,7 +29,7 @@ int WriteBehind::Take(const PageWrite& write, bool mayWait, uint32_t* done) {
   if (err) {
     TRACE_FAILURE(Client, err, "Write failed for file %s, error: %s(%d), off %lu, length %u",
                   inode_->name()->c_str(), STRERROR(err), err, write.pos, write.length);
-    writes.LeaveError(err);
+    writes.RecordError(err);
   }
   const auto page = reinterpret_cast<uint64_t>(write.page);
   largePagePool.BulkFree(1, &page);
@@ -49,7 +49,7 @@ void WriteBehind::Write(PageWrite write) {
     MutexLock lock(mtx_);
     waiting_.PushBack(waiting);
     Add(waiting);
-    const bool isTold = ++numWaiting_ <= kMaxTold;
+    const bool isTold = waiting_.Size() <= kMaxTold;
     if (!isTold && !untold_) untold_ = waiting;
     const bool isFirst = !held_;
     if (isFirst) held_ = InodeRef::Share(inode_);
@@ -82,7 +82,6 @@ void WriteBehind::TakeFirst(void* behind, int) {
   self->Take(first->write, true, &first->done);
   lock.Lock();
   self->waiting_.Remove(first);
-  --self->numWaiting_;
   self->Remove(first);
   DispatchCallback told = nullptr;
   void* arg = nullptr;
@@ -133,7 +132,7 @@ void WriteBehind::Await() {
 
 bool WriteBehind::OthersWait() {
   MutexLock lock(mtx_);
-  return numWaiting_ > 0;
+  return !waiting_.Empty();
 }
 
 }  // namespace vexa::fs

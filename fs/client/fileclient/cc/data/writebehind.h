@@ -81,7 +81,6 @@ class WriteBehind {
   LinkedList<UnderWay, &UnderWay::link> underWay_ VEXA_GUARDED_BY(mtx_);
   uint64_t nextAge_ VEXA_GUARDED_BY(mtx_) = 0;
   LinkedList<Waiting, &Waiting::turn> waiting_ VEXA_GUARDED_BY(mtx_);
-  int numWaiting_ VEXA_GUARDED_BY(mtx_) = 0;
   Waiting* untold_ VEXA_GUARDED_BY(mtx_) = nullptr;  // the first page whose caller hasn't been told
   InodeRef held_ VEXA_GUARDED_BY(mtx_);              // keeps the file while a worker takes pages
   WaitList taken_ VEXA_GUARDED_BY(mtx_);             // woken when the oldest write has ended

@@ -2,12 +2,12 @@
 
 namespace vexa::fs {
 
-void WriteErrors::LeaveToAll(int err) {
+void WriteErrors::RecordForAll(int err) {
   int none = 0;
   ofAll_.compare_exchange_strong(none, err, std::memory_order_release);
 }
 
-void WriteErrors::Leave(uint32_t uid, int err) {
+void WriteErrors::Record(uint32_t uid, int err) {
   MutexLock lock(mtx_);
   ofUsers_[uid] = {err, ++count_};
 }

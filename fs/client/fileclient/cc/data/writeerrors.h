@@ -14,11 +14,11 @@ namespace vexa::fs {
 // Any thread may call it.
 class WriteErrors {
  public:
-  void LeaveToAll(int err);  // the first one counts
-  void Leave(uint32_t uid, int err);
+  void RecordForAll(int err);  // the first one counts
+  void Record(uint32_t uid, int err);
 
   // What concerns everybody.
-  int TellAll() const { return ofAll_.load(std::memory_order_acquire); }
+  int ofAll() const { return ofAll_.load(std::memory_order_acquire); }
   // A user's refusal, if it came after the first `*told` ones of the file. Then `*told` becomes its
   // number.
   int Tell(uint32_t uid, uint32_t* told) const;

@@ -53,8 +53,8 @@ class WriteQueue {
   // How many flushes a server gets at a time, or more if it is slow. Only the first call counts.
   void Init(int numThreads);
 
-  // True when the queue is full: call Wait before queueing more. Never blocks, unless the system
-  // allows the process no thread at all.
+  // Takes the buffer in any case. True when the queue is full: call Wait before queueing more.
+  // Never blocks, unless the system allows the process no thread at all.
   bool Enq(WriteBuffer* buffer);
   // Queues it after a pause.
   void EnqAfter(int64_t ms, WriteBuffer* buffer);

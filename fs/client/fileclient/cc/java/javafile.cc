@@ -52,7 +52,7 @@ int JavaFile::TakeError() {
   const InodeWrites* const writes = file_->writesIfAny();
   if (!writes) return 0;
   const WriteErrors& errors = writes->errors();
-  if (const int err = errors.TellAll()) return err;
+  if (const int err = errors.ofAll()) return err;
   if (errors.count() == 0) return 0;
   for (auto& [uid, told] : writers_) {
     if (writers_.size() == 1) told = 0;

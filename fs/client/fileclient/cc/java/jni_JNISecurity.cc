@@ -13,6 +13,7 @@
 #include "baseutils/src/cc/securityhelper.h"
 #include "fs/client/fileclient/cc/java/jni_arrays.h"
 #include "fs/client/fileclient/cc/java/jni_common.h"
+#include "fs/client/fileclient/cc/servers/server_address.h"
 #include "fs/hsm/src/common/vexa_hsm_client.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpcbinding.h"

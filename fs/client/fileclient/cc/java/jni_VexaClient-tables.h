@@ -42,7 +42,8 @@ jbyteArray GiveAnswer(JNIEnv* env, NativeCall* call, std::string_view answer);
 
 // ---- Operations. The call keeps their errors.
 
-// The more exact error that the server gave, if any, else `err`.
+// The more exact error that the server gave, if any, else `err`. The call also keeps the policy
+// that it names.
 int ErrorOf(int err, const ExtendedError& eerror, NativeCall* call);
 
 using TableOp = std::function<int(const InodeRef& table)>;

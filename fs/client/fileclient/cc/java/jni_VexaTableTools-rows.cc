@@ -21,7 +21,9 @@ VEXA_TABLE_NATIVE(jint, GetRPC)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobjectArray getArray, jboolean shouldFlush,
  jboolean doMultiGet, jobject userInfo) {
   TableCall call(env, "GetRPC", filePtr);
-  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(EIO)) return call.err();
+  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || call.TakeFlushError(EIO)) {
+    return call.err();
+  }
   const size_t numRows = getArray ? static_cast<size_t>(env->GetArrayLength(getArray)) : 0;
   if (numRows == 0) {
     TRACE(JniCommon, ERROR, "No rows specified in the get request");
@@ -77,7 +79,9 @@ VEXA_TABLE_NATIVE(jint, PutOrDeleteRPC)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jobjectArray putArray, jboolean shouldBlock,
  jboolean shouldFlush, jboolean isRowMut, jobject userInfo) {
   TableCall call(env, "PutOrDeleteRPC", filePtr);
-  if (!call.OnTable(EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(EIO)) return call.err();
+  if (!call.OnTable(EINVAL) || !call.ActFor(userInfo) || call.TakeFlushError(EIO)) {
+    return call.err();
+  }
   if (!putArray) return call.Fail(EINVAL);
   if (env->GetArrayLength(putArray) == 0) return 0;
   VexaJniPuts puts;
@@ -99,7 +103,7 @@ VEXA_TABLE_NATIVE(jint, PutOrDeleteRPC)
   });
   EndEmptyPuts(puts.list);
   // If this call has an error of its own, the next one reports rows that were lost.
-  if (err == 0) call.FlushedWell(EIO);
+  if (err == 0) call.TakeFlushError(EIO);
   return call.err();
 }
 
@@ -113,7 +117,7 @@ VEXA_TABLE_NATIVE(jint, AppendRPC)
     TRACE(JniCommon, ERROR, "Invalid Append request for table %s", call.tableName());
     return call.Fail(-EINVAL);
   }
-  if (!call.ActFor(userInfo) || !call.FlushedWell(-EIO)) return call.err();
+  if (!call.ActFor(userInfo) || call.TakeFlushError(-EIO)) return call.err();
   return call.Run("Append", put.getKey(),
                   [&] { return apiCommonAppend(&put, call.inode(), shouldFlush, needResult); });
 }
@@ -133,7 +137,7 @@ VEXA_TABLE_NATIVE(jint, IncrementRPC)
   }
   VexaJniIncrement increment;
   if (increment.Read(env, incrObj, call.table()) != 0) return call.Fail(-EINVAL);
-  if (!call.ActFor(userInfo) || !call.FlushedWell(-EIO)) return call.err();
+  if (!call.ActFor(userInfo) || call.TakeFlushError(-EIO)) return call.err();
   return call.Run("Increment", increment.getKey(),
                   [&] { return apiCommonIncrement(&increment, call.inode(), shouldFlush); });
 }

@@ -59,7 +59,7 @@ VEXA_TABLE_NATIVE(jint, ScanNext)
 (JNIEnv* env, jclass, jlong, jlong filePtr, jlong scannerPtr, jint numRows,
  jobjectArray resultsArray, jobject userInfo) {
   TableCall call(env, "ScanNext", filePtr);
-  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(-EIO)) {
+  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || call.TakeFlushError(-EIO)) {
     return call.err();
   }
   const auto opened = JavaHandles<JavaScanner>::All().Find(scannerPtr);

@@ -32,7 +32,7 @@ VEXA_TABLE_NATIVE(jint, CheckAndPutOrDeleteRPC)
     TRACE(JniCommon, ERROR, "Invalid CheckAndPutOrDelete request for table %s", call.tableName());
     return call.Fail(-EINVAL);
   }
-  if (!call.ActFor(userInfo) || !call.FlushedWell(-EIO)) return call.err();
+  if (!call.ActFor(userInfo) || call.TakeFlushError(-EIO)) return call.err();
   CellCondition condition{.key = key};
   if (useCf) condition.family = familyid;
   if (jcolumn) condition.column = column;
@@ -47,7 +47,7 @@ VEXA_TABLE_NATIVE(jint, UpdateAndGetRPC)
  jboolean checkForNonExist, jobject jCheckConstraint, jbyteArray jfilter, jobjectArray putArray,
  jboolean shouldFlush, jobject userInfo) {
   TableCall call(env, "UpdateAndGetRPC", filePtr);
-  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(-EIO)) {
+  if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || call.TakeFlushError(-EIO)) {
     return call.err();
   }
   std::string key, filter;
@@ -185,7 +185,7 @@ int UpdateDocument(JNIEnv* env, jlong filePtr, const JavaUpdate& given, bool sho
   }
   VexaJniUpdateAndGet outcome(env, muag);
   if (!outcome.ok()) return call.Fail(-EINVAL);
-  if (!call.ActFor(userInfo) || !call.FlushedWell(-EIO)) return call.err();
+  if (!call.ActFor(userInfo) || call.TakeFlushError(-EIO)) return call.err();
   DocumentBytes bytes;
   if (bytes.Read(env, given, call) != 0) return call.Fail(-EINVAL);
   return call.Fail(apiCommonUpdateAndGetRPC(&outcome, call.inode(), shouldFlush, bytes.update));

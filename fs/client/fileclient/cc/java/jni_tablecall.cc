@@ -31,10 +31,10 @@ bool TableCall::ActFor(jobject userInfo) {
   return err == 0;
 }
 
-bool TableCall::FlushedWell(int failure) {
-  if (file().TakeCallersError() == 0) return true;
+bool TableCall::TakeFlushError(int failure) {
+  if (file().TakeCallersError() == 0) return false;
   Fail(failure);
-  return false;
+  return true;
 }
 
 int TableCall::ForgetIfStale(int err) {

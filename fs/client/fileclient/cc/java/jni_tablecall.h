@@ -5,7 +5,7 @@
 //   VEXA_TABLE_NATIVE(jint, AppendRPC)
 //   (JNIEnv* env, jclass, jlong, jlong filePtr, jobject putObj, ..., jobject userInfo) {
 //     TableCall call(env, "AppendRPC", filePtr);
-//     if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || !call.FlushedWell(-EIO)) {
+//     if (!call.OnTable(-EINVAL) || !call.ActFor(userInfo) || call.TakeFlushError(-EIO)) {
 //       return call.err();
 //     }
 //     return call.Run("Append", {}, [&] { return apiCommonAppend(...); });
@@ -40,9 +40,10 @@ class TableCall {
   // The number has to be an open table's, else the call ends with `refusal`.
   bool OnTable(int refusal);
   bool ActFor(jobject userInfo);
-  // False when rows of this user were lost in the background and no call has reported it yet. This
+
+  // True when rows of this user were lost in the background and no call has reported it yet. This
   // one then does, with `failure`.
-  bool FlushedWell(int failure);
+  bool TakeFlushError(int failure);
 
   int Fail(int err) { return call_.Fail(TellTableError(err)); }
   int err() const { return call_.err(); }

@@ -39,9 +39,9 @@ struct TableCall {
   std::string path;
 
   int Begin(hb_admin_t admin, const char* tableName) {
-    if (const int err = RefuseRequest()) return err;
+    if (const int err = RequestFault()) return err;
     if (const int err =
-            Refuse({{!admin, "admin handle is NULL"}, {!tableName, "tableName is NULL"}})) {
+            FirstFault({{!admin, "admin handle is NULL"}, {!tableName, "tableName is NULL"}})) {
       return err;
     }
     std::optional<std::string> found = getTablePath(tableName);
@@ -120,7 +120,7 @@ int CreateTable(const TableCall& call, const hb_columndesc* families, size_t num
 }
 
 SchemaFamily* Settings(hb_columndesc family) {
-  if (Refuse({{!family, "column descriptor handle is NULL"}})) return nullptr;
+  if (FirstFault({{!family, "column descriptor handle is NULL"}})) return nullptr;
   return static_cast<VexaDBColDescHandle*>(family)->schFamily.mutable_schfamily();
 }
 
@@ -154,7 +154,7 @@ using namespace vexa::db;
 using namespace vexa::fs;
 
 int32_t vexa::db::vdb_admin_create(hb_connection_t connection, hb_admin_t* admin_ptr) {
-  if (const int err = Refuse(
+  if (const int err = FirstFault(
           {{!connection, "connection handle is NULL"}, {!admin_ptr, "admin pointer is NULL"}})) {
     return err;
   }
@@ -164,8 +164,8 @@ int32_t vexa::db::vdb_admin_create(hb_connection_t connection, hb_admin_t* admin
 
 int32_t vexa::db::vdb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra) {
   const CallTrace call(TraceModule::LibHdfsApi);
-  if (const int err = RefuseRequest()) return Result(err);
-  if (const int err = Refuse({{!admin, "admin handle is NULL"}})) {
+  if (const int err = RequestFault()) return Result(err);
+  if (const int err = FirstFault({{!admin, "admin handle is NULL"}})) {
     if (cb) cb(err, nullptr, extra);
     return 0;
   }
@@ -184,7 +184,8 @@ int32_t vexa::db::vdb_admin_table_exists(hb_admin_t admin, const char*, const ch
 int32_t vexa::db::vdb_admin_table_create(hb_admin_t admin, const char*, const char* table_name,
                                          const hb_columndesc* families, size_t num_families) {
   for (size_t i = 0; i < num_families; ++i) {
-    if (const int err = Refuse({{!families || !families[i], "column descriptor handle is NULL"}})) {
+    if (const int err =
+            FirstFault({{!families || !families[i], "column descriptor handle is NULL"}})) {
       return err;
     }
   }
@@ -208,7 +209,7 @@ int32_t vexa::db::vdb_admin_table_expire(hb_admin_t admin, const char*, const ch
 
 int32_t vexa::db::vdb_admin_table_add_column_family(hb_admin_t admin, const char*,
                                                     const char* table_name, hb_columndesc family) {
-  if (const int err = Refuse({{!family, "column descriptor handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!family, "column descriptor handle is NULL"}})) return err;
   return OnTable(admin, table_name, [&](TableCall& call) {
     call.connection->tables.expireTable(call.path);
     Fid fid;
@@ -221,7 +222,7 @@ int32_t vexa::db::vdb_admin_table_add_column_family(hb_admin_t admin, const char
 int32_t vexa::db::vdb_admin_table_modify_column_family(hb_admin_t admin, const char*,
                                                        const char* table_name,
                                                        hb_columndesc family) {
-  if (const int err = Refuse({{!family, "column descriptor handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!family, "column descriptor handle is NULL"}})) return err;
   return OnTable(admin, table_name, [&](TableCall& call) {
     call.connection->tables.expireTable(call.path);
     Fid fid;
@@ -268,9 +269,9 @@ int32_t vexa::db::vdb_admin_table_isolt(hb_admin_t admin, const char*, const cha
 
 int32_t vexa::db::vdb_coldesc_create(const byte_t* family, size_t family_len,
                                      hb_columndesc* col_desc) {
-  if (const int err = Refuse({{!family, "family name is NULL"},
-                              {!family_len, "family name len is 0"},
-                              {!col_desc, "column descriptor handle pointer is NULL"}})) {
+  if (const int err = FirstFault({{!family, "family name is NULL"},
+                                  {!family_len, "family name len is 0"},
+                                  {!col_desc, "column descriptor handle pointer is NULL"}})) {
     return err;
   }
   *col_desc =
@@ -279,7 +280,7 @@ int32_t vexa::db::vdb_coldesc_create(const byte_t* family, size_t family_len,
 }
 
 int32_t vexa::db::vdb_coldesc_destroy(hb_columndesc col_desc) {
-  if (const int err = Refuse({{!col_desc, "column descriptor handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!col_desc, "column descriptor handle is NULL"}})) return err;
   delete static_cast<VexaDBColDescHandle*>(col_desc);
   return 0;
 }

@@ -111,8 +111,8 @@ using namespace vexa::db;
 using namespace vexa::fs;
 
 int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* client_ptr) {
-  if (const int err = Refuse({{!connection, "connection handle is NULL"},
-                              {!client_ptr, "client handle pointer is NULL"}})) {
+  if (const int err = FirstFault({{!connection, "connection handle is NULL"},
+                                  {!client_ptr, "client handle pointer is NULL"}})) {
     return err;
   }
   *client_ptr = new VexaDBClientHandle(*static_cast<ConnectionRef*>(connection));
@@ -121,8 +121,8 @@ int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* cli
 
 int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra) {
   const CallTrace call(TraceModule::LibHdfsApi);
-  if (const int err = RefuseRequest(cb != nullptr)) return Result(err);
-  if (const int err = Refuse({{!client, "client handle is NULL"}})) {
+  if (const int err = RequestFault(cb != nullptr)) return Result(err);
+  if (const int err = FirstFault({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {
     static_cast<VexaDBClientHandle*>(client)->Flush(cb, extra);
@@ -133,8 +133,8 @@ int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, vo
 int32_t vexa::db::vdb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb,
                                      void* extra) {
   const CallTrace call(TraceModule::LibHdfsApi);
-  if (const int err = RefuseRequest(cb != nullptr)) return Result(err);
-  if (const int err = Refuse({{!client, "client handle is NULL"}})) {
+  if (const int err = RequestFault(cb != nullptr)) return Result(err);
+  if (const int err = FirstFault({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {
     static_cast<VexaDBClientHandle*>(client)->Destroy(cb, extra);

@@ -18,7 +18,7 @@ namespace vexa::db {
 
 using namespace vexa::fs;
 
-int Refuse(std::initializer_list<Fault> faults) {
+int FirstFault(std::initializer_list<Fault> faults) {
   for (const Fault& fault : faults) {
     if (!fault.isFault) continue;
     TRACE(LibHdfsApi, ERROR, "%s", fault.text);
@@ -27,8 +27,8 @@ int Refuse(std::initializer_list<Fault> faults) {
   return 0;
 }
 
-int RefuseRequest(bool hasCallback) {
-  return IsForkedCopy() ? ESTALE : Refuse({{!hasCallback, "callback is NULL"}});
+int RequestFault(bool hasCallback) {
+  return IsForkedCopy() ? ESTALE : FirstFault({{!hasCallback, "callback is NULL"}});
 }
 
 AsUserOf::AsUserOf(const VexaDBConnectionHandle& connection, VexClient* client)
@@ -67,9 +67,9 @@ using namespace vexa::db;
 using namespace vexa::fs;
 
 static int Connect(const char* hosts, const char* user, hb_connection_t* conn_ptr) {
-  if (const int err = Refuse({{!conn_ptr, "connection handle pointer is NULL"}})) return err;
+  if (const int err = FirstFault({{!conn_ptr, "connection handle pointer is NULL"}})) return err;
   *conn_ptr = nullptr;
-  int err = RefuseRequest();
+  int err = RequestFault();
   if (err) return err;
   const std::shared_ptr<VexClient> client(connectVexaDBCluster(hosts ? hosts : "default", &err),
                                           [](VexClient* c) {
@@ -98,14 +98,14 @@ int32_t vexa::db::vdb_connection_create(const char* hosts, const char*, hb_conne
 }
 
 uint64_t vexa::db::vdb_connection_get_client(hb_connection_t connection) {
-  if (const int err = Refuse({{!connection, "connection handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!connection, "connection handle is NULL"}})) return err;
   return reinterpret_cast<uint64_t>((*static_cast<ConnectionRef*>(connection))->vexClient.get());
 }
 
 int32_t vexa::db::vdb_connection_destroy(hb_connection_t connection) {
   const CallTrace call(TraceModule::LibHdfsApi);
-  if (const int err = Refuse({{!connection, "connection handle is NULL"}})) return err;
-  if (const int err = RefuseRequest()) return err;
+  if (const int err = FirstFault({{!connection, "connection handle is NULL"}})) return err;
+  if (const int err = RequestFault()) return err;
   const std::unique_ptr<ConnectionRef> handle(static_cast<ConnectionRef*>(connection));
   VexaDBConnectionHandle& conn = **handle;
   if (const int clients = conn.numClients) {

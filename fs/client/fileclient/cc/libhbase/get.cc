@@ -53,7 +53,7 @@ void VexaDBGetHandle::Send(VexaDBClientHandle* client, hb_get_cb one, hb_multige
                            void* userContext) {
   const StringRef table = rows.empty() ? StringRef() : rows.front().tableName;
   if (!Take(one ? "vdb_get_send" : "vdb_multiget_send", table)) {
-    const int err = Refuse({{true, "An asynchronous operation is already in progress."}});
+    const int err = FirstFault({{true, "An asynchronous operation is already in progress."}});
     if (one)
       one(err, client, this, nullptr, userContext);
     else
@@ -160,7 +160,7 @@ int VexaDBGetHandle::Read(std::vector<hb_result_t>* results) {
 }
 
 void VexaDBGetHandle::doWork() {
-  if (rows.size() == 1 && GoesToTablet(*vdbClient_, rows[0].rowKey)) return;
+  if (rows.size() == 1 && MoveToTablet(*vdbClient_, rows[0].rowKey)) return;
   if (rows.size() > 1 && cid_ == 0 && (cid_ = NextContainer())) {
     return VexaThreadPool::MoveHandle(this, {vdbClient_->vdbConn->vexClient.get(), cid_});
   }
@@ -170,7 +170,7 @@ void VexaDBGetHandle::doWork() {
     Enqueue(false);
     return;
   }
-  const bool isRepeated = MustReadAgain(*vdbClient_, &err);
+  const bool isRepeated = ReopenForRead(*vdbClient_, &err);
   if (isRepeated || err) DestroyResults(&results);
   if (isRepeated) {
     Enqueue(false);
@@ -197,8 +197,8 @@ VexaDBGetHandle* GetOf(hb_get_t get) { return static_cast<VexaDBGetHandle*>(get)
 
 // One row of a handle. Null, after a trace, when there is none.
 VexaCGet* Row(hb_get_t get, uint32_t index) {
-  if (Refuse({{!get, "get handle is NULL"}})) return nullptr;
-  if (Refuse({{index >= GetOf(get)->rows.size(), "index out of bounds"}})) return nullptr;
+  if (FirstFault({{!get, "get handle is NULL"}})) return nullptr;
+  if (FirstFault({{index >= GetOf(get)->rows.size(), "index out of bounds"}})) return nullptr;
   return &GetOf(get)->rows[index];
 }
 
@@ -213,9 +213,9 @@ using namespace vexa::fs;
 
 int32_t vexa::db::vdb_multiget_create(const byte_t** rks, const size_t* rk_lens,
                                       uint32_t batch_size, hb_multiget_t* get_ptr) {
-  if (const int err = Refuse({{!get_ptr, "get pointer is NULL"},
-                              {!rks, "rks pointer is NULL"},
-                              {!rk_lens, "rk_lens pointer is NULL"}})) {
+  if (const int err = FirstFault({{!get_ptr, "get pointer is NULL"},
+                                  {!rks, "rks pointer is NULL"},
+                                  {!rk_lens, "rk_lens pointer is NULL"}})) {
     return err;
   }
   auto get = std::make_unique<VexaDBGetHandle>();
@@ -231,7 +231,7 @@ int32_t vexa::db::vdb_multiget_create(const byte_t** rks, const size_t* rk_lens,
 }
 
 int32_t vexa::db::vdb_multiget_destroy(hb_multiget_t get) {
-  if (const int err = Refuse({{!get, "get handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!get, "get handle is NULL"}})) return err;
   delete GetOf(get);
   return 0;
 }
@@ -242,9 +242,9 @@ uint32_t vexa::db::vdb_multiget_get_batch_size(hb_multiget_t get) {
 
 int32_t vexa::db::vdb_multiget_set_table(hb_multiget_t get, const char* table_name,
                                          size_t table_name_len) {
-  if (const int err = Refuse({{!get, "get handle is NULL"},
-                              {!table_name, "table name is NULL"},
-                              {!table_name_len, "table name len is 0"}})) {
+  if (const int err = FirstFault({{!get, "get handle is NULL"},
+                                  {!table_name, "table name is NULL"},
+                                  {!table_name_len, "table name len is 0"}})) {
     return err;
   }
   for (VexaCGet& row : GetOf(get)->rows) row.tableName = Ref(table_name, table_name_len);
@@ -253,9 +253,9 @@ int32_t vexa::db::vdb_multiget_set_table(hb_multiget_t get, const char* table_na
 
 int32_t vexa::db::vdb_multiget_set_namespace(hb_multiget_t get, const char* name_space,
                                              size_t name_space_len) {
-  if (const int err = Refuse({{!get, "get handle is NULL"},
-                              {!name_space, "namespace is NULL"},
-                              {!name_space_len, "namespace len is 0"}})) {
+  if (const int err = FirstFault({{!get, "get handle is NULL"},
+                                  {!name_space, "namespace is NULL"},
+                                  {!name_space_len, "namespace len is 0"}})) {
     return err;
   }
   for (VexaCGet& row : GetOf(get)->rows) row.nsName = Ref(name_space, name_space_len);
@@ -264,7 +264,9 @@ int32_t vexa::db::vdb_multiget_set_namespace(hb_multiget_t get, const char* name
 
 int32_t vexa::db::vdb_multiget_set_row(hb_multiget_t get, uint32_t index, const byte_t* rk,
                                        size_t rk_len) {
-  if (const int err = Refuse({{!rk, "row key is NULL"}, {!rk_len, "row key len is 0"}})) return err;
+  if (const int err = FirstFault({{!rk, "row key is NULL"}, {!rk_len, "row key len is 0"}})) {
+    return err;
+  }
   VexaCGet* const row = Row(get, index);
   if (!row) return EINVAL;
   row->rowKey = Ref(rk, rk_len);
@@ -274,7 +276,7 @@ int32_t vexa::db::vdb_multiget_set_row(hb_multiget_t get, uint32_t index, const 
 int32_t vexa::db::vdb_multiget_add_column(hb_multiget_t get, uint32_t index, const byte_t* family,
                                           size_t family_len, const byte_t* qualifier,
                                           size_t qualifier_len) {
-  if (const int err = Refuse({{!family, "family is NULL"}, {!family_len, "family len is 0"}})) {
+  if (const int err = FirstFault({{!family, "family is NULL"}, {!family_len, "family len is 0"}})) {
     return err;
   }
   VexaCGet* const row = Row(get, index);
@@ -290,7 +292,7 @@ int32_t vexa::db::vdb_multiget_set_filter(hb_multiget_t get, uint32_t index, con
   const bool isText = filter && filterLen >= 0;
   const int err =
       row->setFilter(isText ? Ref(filter, static_cast<size_t>(filterLen)) : StringRef());
-  return Refuse({{!isText || err, "Could not serialize filter string"}});
+  return FirstFault({{!isText || err, "Could not serialize filter string"}});
 }
 
 int32_t vexa::db::vdb_multiget_set_num_versions(hb_multiget_t get, uint32_t index,
@@ -304,7 +306,7 @@ int32_t vexa::db::vdb_multiget_set_num_versions(hb_multiget_t get, uint32_t inde
 
 int32_t vexa::db::vdb_multiget_set_timerange(hb_multiget_t get, uint32_t index, int64_t min_ts,
                                              int64_t max_ts) {
-  if (const int err = Refuse({{min_ts < 0 || max_ts < 0, "timestamp cannot be negative"}})) {
+  if (const int err = FirstFault({{min_ts < 0 || max_ts < 0, "timestamp cannot be negative"}})) {
     return err;
   }
   VexaCGet* const row = Row(get, index);
@@ -320,8 +322,9 @@ int32_t vexa::db::vdb_multiget_set_timestamp(hb_multiget_t get, uint32_t index, 
 
 int32_t vexa::db::vdb_multiget_send(hb_client_t client, hb_multiget_t get, hb_multiget_cb cb,
                                     void* extra) {
-  if (const int err = RefuseRequest(cb != nullptr)) return err;
-  if (const int err = Refuse({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
+  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err =
+          FirstFault({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
     cb(err, client, get, nullptr, extra);
   } else {
     GetOf(get)->Send(static_cast<VexaDBClientHandle*>(client), nullptr, cb, extra);
@@ -363,8 +366,9 @@ int32_t vexa::db::vdb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t ma
 }
 
 int32_t vexa::db::vdb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra) {
-  if (const int err = RefuseRequest(cb != nullptr)) return err;
-  if (const int err = Refuse({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
+  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err =
+          FirstFault({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
     cb(err, client, get, nullptr, extra);
   } else {
     GetOf(get)->Send(static_cast<VexaDBClientHandle*>(client), cb, nullptr, extra);

@@ -1,4 +1,5 @@
-// Connections and clients of the C table API, and what all of its functions share.
+// Connections and clients of the C table API, and what all of its functions share. The code is in
+// connection.cc, client.cc and admin.cc.
 #pragma once
 
 #include <atomic>
@@ -24,10 +25,10 @@ struct Fault {
   const char* text;
 };
 // Traces the first fault and returns EINVAL; 0 without a fault.
-int Refuse(std::initializer_list<Fault> faults);
+int FirstFault(std::initializer_list<Fault> faults);
 // For calls that ask servers, wait, or call back later. ESTALE in a forked child, which lacks the
 // threads for the work; EINVAL when such a call has no callback.
-int RefuseRequest(bool hasCallback = true);
+int RequestFault(bool hasCallback = true);
 
 // Reports the call's result to its frame (CallTrace).
 inline int32_t Result(int32_t err) {

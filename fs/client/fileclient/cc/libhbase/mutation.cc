@@ -101,8 +101,8 @@ bool VexaDBMutationHandle::Enqueue() {
 
 void VexaDBMutationHandle::Send(VexaDBClientHandle* client, hb_mutation_cb cb, void* userContext) {
   if (!Take("vdb_mutation_send", row->tableName)) {
-    cb(Refuse({{true, "An asynchronous operation is already in progress."}}), client, this, nullptr,
-       userContext);
+    cb(FirstFault({{true, "An asynchronous operation is already in progress."}}), client, this,
+       nullptr, userContext);
     return;
   }
   vdbClient_ = client;
@@ -146,7 +146,7 @@ void VexaDBMutationHandle::ExpectCallBack() {
 
 void VexaDBMutationHandle::doWork() {
   if (isFlushed_) return Complete(flushErr_);
-  if (!IsBuffered() && GoesToTablet(*vdbClient_, row->rowKey)) return;
+  if (!IsBuffered() && MoveToTablet(*vdbClient_, row->rowKey)) return;
   int err = ESTALE;
   if (isRetry_ && IsBuffered() && !Reopen(*vdbClient_, &err)) return CompleteLater(err);
   const bool hasEnded = HandOver(&err);
@@ -260,12 +260,12 @@ struct NewCell {
 // `isRightKind`: the handle takes such cells.
 int AddCell(bool isRightKind, VexaDBMutationHandle* mutation, const NewCell& cell) {
   if (const int err =
-          Refuse({{!isRightKind, "The mutation is of another type"},
-                  {!cell.family.data(), "family name is NULL"},
-                  {cell.family.empty(), "family name len is 0"},
-                  {!cell.qualifier.data() && cell.qualifier.size(), "qualifier name is NULL"},
-                  {!cell.value.data() && cell.value.size(), "value is NULL"},
-                  {cell.ts < 0 && cell.ifNegative, cell.ifNegative}})) {
+          FirstFault({{!isRightKind, "The mutation is of another type"},
+                      {!cell.family.data(), "family name is NULL"},
+                      {cell.family.empty(), "family name len is 0"},
+                      {!cell.qualifier.data() && cell.qualifier.size(), "qualifier name is NULL"},
+                      {!cell.value.data() && cell.value.size(), "value is NULL"},
+                      {cell.ts < 0 && cell.ifNegative, cell.ifNegative}})) {
     return err;
   }
   return mutation->put->addCell(cell.family, cell.qualifier, cell.value, cell.ts,
@@ -322,9 +322,9 @@ int32_t vexa::db::vdb_append_create(const byte_t* rowkey, size_t rowkey_len,
 
 int32_t vexa::db::vdb_increment_create(const byte_t* rowkey, size_t rowkey_len,
                                        hb_increment_t* increment_ptr) {
-  if (const int err = Refuse({{!rowkey, "row key is NULL"},
-                              {!rowkey_len, "row key len is 0"},
-                              {!increment_ptr, "increment pointer is NULL"}})) {
+  if (const int err = FirstFault({{!rowkey, "row key is NULL"},
+                                  {!rowkey_len, "row key len is 0"},
+                                  {!increment_ptr, "increment pointer is NULL"}})) {
     return err;
   }
   *increment_ptr = new VexaDBMutationHandle(Ref(rowkey, rowkey_len));
@@ -332,16 +332,16 @@ int32_t vexa::db::vdb_increment_create(const byte_t* rowkey, size_t rowkey_len,
 }
 
 int32_t vexa::db::vdb_mutation_destroy(hb_mutation_t mutation) {
-  if (const int err = Refuse({{!mutation, "mutation handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!mutation, "mutation handle is NULL"}})) return err;
   delete Of(mutation);
   return 0;
 }
 
 int32_t vexa::db::vdb_mutation_set_table(hb_mutation_t mutation, const char* table,
                                          size_t table_len) {
-  if (const int err = Refuse({{!mutation, "mutation handle is NULL"},
-                              {!table, "table name is NULL"},
-                              {!table_len, "table name len is 0"}})) {
+  if (const int err = FirstFault({{!mutation, "mutation handle is NULL"},
+                                  {!table, "table name is NULL"},
+                                  {!table_len, "table name len is 0"}})) {
     return err;
   }
   Of(mutation)->row->tableName = Ref(table, table_len);
@@ -350,9 +350,9 @@ int32_t vexa::db::vdb_mutation_set_table(hb_mutation_t mutation, const char* tab
 
 int32_t vexa::db::vdb_mutation_set_namespace(hb_mutation_t mutation, const char* name_space,
                                              size_t name_space_len) {
-  if (const int err = Refuse({{!mutation, "mutation handle is NULL"},
-                              {!name_space, "namespace name is NULL"},
-                              {!name_space_len, "namespace name len is 0"}})) {
+  if (const int err = FirstFault({{!mutation, "mutation handle is NULL"},
+                                  {!name_space, "namespace name is NULL"},
+                                  {!name_space_len, "namespace name len is 0"}})) {
     return err;
   }
   Of(mutation)->row->nsName = Ref(name_space, name_space_len);
@@ -361,9 +361,9 @@ int32_t vexa::db::vdb_mutation_set_namespace(hb_mutation_t mutation, const char*
 
 int32_t vexa::db::vdb_mutation_set_row(hb_mutation_t mutation, const byte_t* rowkey,
                                        size_t rowkey_len) {
-  if (const int err = Refuse({{!mutation, "mutation handle is NULL"},
-                              {!rowkey, "row key is NULL"},
-                              {!rowkey_len, "row key len is 0"}})) {
+  if (const int err = FirstFault({{!mutation, "mutation handle is NULL"},
+                                  {!rowkey, "row key is NULL"},
+                                  {!rowkey_len, "row key len is 0"}})) {
     return err;
   }
   Of(mutation)->row->rowKey = Ref(rowkey, rowkey_len);
@@ -371,9 +371,9 @@ int32_t vexa::db::vdb_mutation_set_row(hb_mutation_t mutation, const byte_t* row
 }
 
 int32_t vexa::db::vdb_mutation_set_bufferable(hb_mutation_t mutation, bool bufferable) {
-  if (const int err = Refuse({{!mutation, "mutation handle is NULL"}})) return err;
-  if (const int err = Refuse({{!Of(mutation)->IsBuffered(),
-                               "Cannot set bufferable property on this mutation type"}})) {
+  if (const int err = FirstFault({{!mutation, "mutation handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!Of(mutation)->IsBuffered(),
+                                   "Cannot set bufferable property on this mutation type"}})) {
     return err;
   }
   Of(mutation)->bufferable = bufferable;
@@ -387,11 +387,11 @@ int32_t vexa::db::vdb_mutation_set_durability(hb_mutation_t, bool) { return EOPN
 int32_t vexa::db::vdb_put_add_ts_column(hb_put_t put, const byte_t* family, size_t family_len,
                                         const byte_t* qualifier, size_t qualifier_len,
                                         const byte_t* value, size_t value_len, int64_t timestamp) {
-  if (const int err = Refuse({{!put, "put handle is NULL"},
-                              {!qualifier, "qualifier name is NULL"},
-                              {!qualifier_len, "qualifier name len is 0"},
-                              {!value, "value is NULL"},
-                              {!value_len, "value len is 0"}})) {
+  if (const int err = FirstFault({{!put, "put handle is NULL"},
+                                  {!qualifier, "qualifier name is NULL"},
+                                  {!qualifier_len, "qualifier name len is 0"},
+                                  {!value, "value is NULL"},
+                                  {!value_len, "value len is 0"}})) {
     return err;
   }
   return AddCell(TakesValues(Of(put)), Of(put),
@@ -411,7 +411,7 @@ int32_t vexa::db::vdb_put_add_column(hb_put_t put, const byte_t* family, size_t 
 int32_t vexa::db::vdb_put_add_delete_column(hb_put_t put, const byte_t* family, size_t family_len,
                                             const byte_t* qualifier, size_t qualifier_len,
                                             int64_t timestamp) {
-  if (const int err = Refuse({{!put, "put handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!put, "put handle is NULL"}})) return err;
   return AddCell(IsPut(Of(put)), Of(put),
                  {.family = Ref(family, family_len),
                   .qualifier = Ref(qualifier, qualifier_len),
@@ -420,7 +420,7 @@ int32_t vexa::db::vdb_put_add_delete_column(hb_put_t put, const byte_t* family, 
 }
 
 int32_t vexa::db::vdb_put_add_cell(hb_put_t put, const hb_cell_t* cell) {
-  if (const int err = Refuse({{!put, "put handle is NULL"}, {!cell, "cell handle is NULL"}})) {
+  if (const int err = FirstFault({{!put, "put handle is NULL"}, {!cell, "cell handle is NULL"}})) {
     return err;
   }
   return AddCell(TakesValues(Of(put)), Of(put), FromCell(*cell));
@@ -428,7 +428,7 @@ int32_t vexa::db::vdb_put_add_cell(hb_put_t put, const hb_cell_t* cell) {
 
 int32_t vexa::db::vdb_append_add_column(hb_append_t append, const hb_cell_t* cell) {
   if (const int err =
-          Refuse({{!append, "append handle is NULL"}, {!cell, "cell handle is NULL"}})) {
+          FirstFault({{!append, "append handle is NULL"}, {!cell, "cell handle is NULL"}})) {
     return err;
   }
   return AddCell(TakesValues(Of(append)), Of(append), FromCell(*cell));
@@ -436,9 +436,9 @@ int32_t vexa::db::vdb_append_add_column(hb_append_t append, const hb_cell_t* cel
 
 static int AddDeletion(hb_delete_t del, PutType type, PutType other, const char* mixed,
                        const NewCell& cell) {
-  if (const int err = Refuse({{!del, "delete handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!del, "delete handle is NULL"}})) return err;
   const bool isDeletion = IsDeletion(Of(del));
-  if (const int err = Refuse({{isDeletion && Of(del)->put->type == other, mixed}})) return err;
+  if (const int err = FirstFault({{isDeletion && Of(del)->put->type == other, mixed}})) return err;
   const int err = AddCell(isDeletion, Of(del), cell);
   if (!err) Of(del)->put->type = type;
   return err;
@@ -458,7 +458,7 @@ int32_t vexa::db::vdb_delete_add_column(hb_delete_t del, const byte_t* family, s
 int32_t vexa::db::vdb_delete_add_column_exact(hb_delete_t del, const byte_t* family,
                                               size_t family_len, const byte_t* qualifier,
                                               size_t qualifier_len, int64_t timestamp) {
-  if (const int err = Refuse(
+  if (const int err = FirstFault(
           {{!qualifier, "qualifier name is NULL"}, {!qualifier_len, "qualifier name len is 0"}})) {
     return err;
   }
@@ -472,17 +472,17 @@ int32_t vexa::db::vdb_delete_add_column_exact(hb_delete_t del, const byte_t* fam
 }
 
 int32_t vexa::db::vdb_delete_set_timestamp(hb_delete_t del, int64_t timestamp) {
-  if (const int err = Refuse(
+  if (const int err = FirstFault(
           {{!del, "delete handle is NULL"}, {timestamp < 0, "timestamp cannot be negative"}})) {
     return err;
   }
-  if (const int err = Refuse({{!Of(del)->put, "The mutation is of another type"}})) return err;
+  if (const int err = FirstFault({{!Of(del)->put, "The mutation is of another type"}})) return err;
   Of(del)->put->timestamp = timestamp;
   return 0;
 }
 
 int32_t vexa::db::vdb_delete_set_minsnapid(hb_delete_t del, uint64_t minsnapid) {
-  if (const int err = Refuse({{!del, "delete handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!del, "delete handle is NULL"}})) return err;
   if (Of(del)->put) Of(del)->put->minSnapId = minsnapid;
   return 0;
 }
@@ -490,13 +490,14 @@ int32_t vexa::db::vdb_delete_set_minsnapid(hb_delete_t del, uint64_t minsnapid) 
 int32_t vexa::db::vdb_increment_add_column(hb_increment_t incr, const hb_cell_t* cell,
                                            int64_t amount) {
   if (const int err =
-          Refuse({{!incr, "increment handle is NULL"}, {!cell, "cell handle is NULL"}})) {
+          FirstFault({{!incr, "increment handle is NULL"}, {!cell, "cell handle is NULL"}})) {
     return err;
   }
-  if (const int err = Refuse({{!Of(incr)->increment, "The mutation is of another type"},
-                              {!cell->family || !cell->family_len, "family name is NULL"},
-                              {!cell->qualifier && cell->qualifier_len, "qualifier name is NULL"},
-                              {cell->ts < 0, "cell timestamp cannot be negative"}})) {
+  if (const int err =
+          FirstFault({{!Of(incr)->increment, "The mutation is of another type"},
+                      {!cell->family || !cell->family_len, "family name is NULL"},
+                      {!cell->qualifier && cell->qualifier_len, "qualifier name is NULL"},
+                      {cell->ts < 0, "cell timestamp cannot be negative"}})) {
     return err;
   }
   Of(incr)->increment->addAmount(Ref(cell->family, cell->family_len),
@@ -506,9 +507,9 @@ int32_t vexa::db::vdb_increment_add_column(hb_increment_t incr, const hb_cell_t*
 
 int32_t vexa::db::vdb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation_cb cb,
                                     void* extra) {
-  if (const int err = RefuseRequest(cb != nullptr)) return err;
-  if (const int err =
-          Refuse({{!client, "client handle is NULL"}, {!mutation, "mutation handle is NULL"}})) {
+  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FirstFault(
+          {{!client, "client handle is NULL"}, {!mutation, "mutation handle is NULL"}})) {
     cb(err, client, mutation, nullptr, extra);
   } else {
     Of(mutation)->Send(static_cast<VexaDBClientHandle*>(client), cb, extra);

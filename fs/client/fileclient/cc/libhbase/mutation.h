@@ -14,7 +14,7 @@ hb_mutation_t NewMutation(std::unique_ptr<fs::VexaCPut> put);
 template <typename Put>
 int CreateMutation(const byte_t* key, size_t keyLen, hb_mutation_t* mutation, const char* missing,
                    fs::PutType type) {
-  if (const int err = Refuse(
+  if (const int err = FirstFault(
           {{!key, "row key is NULL"}, {!keyLen, "row key len is 0"}, {!mutation, missing}})) {
     return err;
   }

@@ -81,7 +81,7 @@ bool VexaDBOpHandle::Reopen(const VexaDBClientHandle& client, int* err, bool may
   return *err == 0;
 }
 
-bool VexaDBOpHandle::MustReadAgain(const VexaDBClientHandle& client, int* err) {
+bool VexaDBOpHandle::ReopenForRead(const VexaDBClientHandle& client, int* err) {
   if (Reopen(client, err)) return true;
   const bool isCurrent = Table::Of(*vdbInode_->inode).schema().version() == schemaVersion_;
   if (isCurrent || std::exchange(hasRetried_, true)) return false;
@@ -108,7 +108,7 @@ bool VexaDBOpHandle::EnqueueForRow(const VexaDBClientHandle& client, const Strin
                                        {client.vdbConn->vexClient.get(), cid});
 }
 
-bool VexaDBOpHandle::GoesToTablet(const VexaDBClientHandle& client, const StringRef& key) {
+bool VexaDBOpHandle::MoveToTablet(const VexaDBClientHandle& client, const StringRef& key) {
   VexClient* const vexClient = client.vdbConn->vexClient.get();
   const uint32_t tableCid = vdbInode_->inode->primaryFid().cid;
   if (!std::exchange(mustFindTablet_, false)) {

@@ -23,6 +23,7 @@ namespace vexa::db {
 int populate_family_ids(fs::Inode* table, fs::VexaCRowConstraint* columns);
 
 // Makes a result for the program. 0, or an error when the table has lost one of the row's families.
+// The code is in result.cc.
 int MakeResult(const TableRef& table, const fs::StringRef& tableName, const fs::StringRef& nsName,
                std::unique_ptr<fs::VexaCResult> row, hb_result_t* result);
 
@@ -58,7 +59,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   bool Reopen(const VexaDBClientHandle& client, int* err, bool mayRepeat = true);
   // The same for reads, even for those that succeeded: if a column family was replaced by another
   // one of its name, they have found nothing.
-  bool MustReadAgain(const VexaDBClientHandle& client, int* err);
+  bool ReopenForRead(const VexaDBClientHandle& client, int* err);
   // The container that has the row, as far as its tablet is known; 0: it isn't. `last` is the last
   // row's tablet, which may have this row, too.
   uint32_t ContainerOf(const fs::StringRef& key, fs::TabletRef* last) const;
@@ -68,7 +69,7 @@ class VexaDBOpHandle : public fs::ClientAsyncHandle {
   // For doWork, which has to call it first after EnqueueForRow. True: the request has to wait
   // again. It had waited for the table's container, to look up the row's tablet, and now waits for
   // the tablet's; or it goes behind others that do so.
-  bool GoesToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
+  bool MoveToTablet(const VexaDBClientHandle& client, const fs::StringRef& key);
   // Whether the request has waited for as long as one of a soft mount may take. Then it is only
   // sent if its server answers.
   bool IsLate(const VexaDBClientHandle& client) const;

@@ -84,7 +84,7 @@ int VexaDBReplHandle::Enqueue(VexaDBAdminHandle* admin, VDB_REPL_OP_TYPE replTyp
 }
 
 void VexaDBReplHandle::doWork() {
-  int err = FindTables();
+  int err = OpenTables();
   const bool isList = replType_ == REPLICA_LIST || replType_ == UPSTREAM_LIST;
   TableListResponse* const list = err || !isList ? nullptr : &stat_;
   if (!err) err = MapError(Run());
@@ -119,7 +119,7 @@ int VexaDBReplHandle::FindTable(const std::optional<std::string>& name, bool ope
   return openErr;
 }
 
-int VexaDBReplHandle::FindTables() {
+int VexaDBReplHandle::OpenTables() {
   const bool isAdd = replType_ == REPLICA_ADD || replType_ == UPSTREAM_ADD;
   const bool isOnReplica = replType_ == UPSTREAM_REMOVE || replType_ == UPSTREAM_LIST;
   if (replType_ != UPSTREAM_LIST) {

@@ -129,7 +129,7 @@ class VexaDBReplHandle final : public fs::ClientAsyncHandle {
   };
 
   int Run();
-  int FindTables();
+  int OpenTables();
   int FindTable(const std::optional<std::string>& name, bool opens, const char* which, int err,
                 Side* side) const;
   int RunOnSource();

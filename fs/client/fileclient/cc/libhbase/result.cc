@@ -108,16 +108,16 @@ int MakeResult(const TableRef& table, const StringRef& tableName, const StringRe
 using namespace vexa::db;
 
 int32_t vexa::db::vdb_result_destroy(hb_result_t result) {
-  if (const int err = Refuse({{!result, "result handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!result, "result handle is NULL"}})) return err;
   delete ResultOf(result);
   return 0;
 }
 
 int32_t vexa::db::vdb_result_get_key(hb_result_t result, const byte_t** key_ptr,
                                      size_t* key_length_ptr) {
-  if (const int err = Refuse({{!result, "result handle is NULL"},
-                              {!key_ptr, "row key pointer is NULL"},
-                              {!key_length_ptr, "row key len pointer is NULL"}})) {
+  if (const int err = FirstFault({{!result, "result handle is NULL"},
+                                  {!key_ptr, "row key pointer is NULL"},
+                                  {!key_length_ptr, "row key len pointer is NULL"}})) {
     return err;
   }
   const StringRef& key = ResultOf(result)->result->rowKey();
@@ -128,9 +128,9 @@ int32_t vexa::db::vdb_result_get_key(hb_result_t result, const byte_t** key_ptr,
 
 int32_t vexa::db::vdb_result_get_table(hb_result_t result, const char** table_ptr,
                                        size_t* table_length_ptr) {
-  if (const int err = Refuse({{!result, "result handle is NULL"},
-                              {!table_ptr, "table name pointer is NULL"},
-                              {!table_length_ptr, "table name len pointer is NULL"}})) {
+  if (const int err = FirstFault({{!result, "result handle is NULL"},
+                                  {!table_ptr, "table name pointer is NULL"},
+                                  {!table_length_ptr, "table name len pointer is NULL"}})) {
     return err;
   }
   *table_ptr = ResultOf(result)->tableName.data();
@@ -140,9 +140,9 @@ int32_t vexa::db::vdb_result_get_table(hb_result_t result, const char** table_pt
 
 int32_t vexa::db::vdb_result_get_namespace(hb_result_t result, const char** namespace_ptr,
                                            size_t* namespace_length_ptr) {
-  if (const int err = Refuse({{!result, "result handle is NULL"},
-                              {!namespace_ptr, "namespace pointer is NULL"},
-                              {!namespace_length_ptr, "namespace len pointer is NULL"}})) {
+  if (const int err = FirstFault({{!result, "result handle is NULL"},
+                                  {!namespace_ptr, "namespace pointer is NULL"},
+                                  {!namespace_length_ptr, "namespace len pointer is NULL"}})) {
     return err;
   }
   *namespace_ptr = ResultOf(result)->nsName.data();
@@ -151,7 +151,7 @@ int32_t vexa::db::vdb_result_get_namespace(hb_result_t result, const char** name
 }
 
 int32_t vexa::db::vdb_result_get_cell_count(hb_result_t result, size_t* cell_count_ptr) {
-  if (const int err = Refuse(
+  if (const int err = FirstFault(
           {{!result, "result handle is NULL"}, {!cell_count_ptr, "cell count pointer is NULL"}})) {
     return err;
   }
@@ -161,9 +161,9 @@ int32_t vexa::db::vdb_result_get_cell_count(hb_result_t result, size_t* cell_cou
 
 int32_t vexa::db::vdb_result_get_versionid(hb_result_t result, const char** id_ptr,
                                            size_t* id_length_ptr) {
-  if (const int err = Refuse({{!result, "result handle is NULL"},
-                              {!id_ptr, "versionId pointer is NULL"},
-                              {!id_length_ptr, "versionId length pointer is NULL"}})) {
+  if (const int err = FirstFault({{!result, "result handle is NULL"},
+                                  {!id_ptr, "versionId pointer is NULL"},
+                                  {!id_length_ptr, "versionId length pointer is NULL"}})) {
     return err;
   }
   const std::string& id = ResultOf(result)->result->msiVersionId;
@@ -174,7 +174,7 @@ int32_t vexa::db::vdb_result_get_versionid(hb_result_t result, const char** id_p
 
 int32_t vexa::db::vdb_result_get_schemavn(hb_result_t result, uint64_t* schemavn) {
   if (const int err =
-          Refuse({{!result, "result handle is NULL"}, {!schemavn, "schemaVn ptr is NULL"}})) {
+          FirstFault({{!result, "result handle is NULL"}, {!schemavn, "schemaVn ptr is NULL"}})) {
     return err;
   }
   *schemavn = ResultOf(result)->result->schemaVn;
@@ -184,12 +184,12 @@ int32_t vexa::db::vdb_result_get_schemavn(hb_result_t result, uint64_t* schemavn
 int32_t vexa::db::vdb_result_get_cell(hb_result_t result, const byte_t* family, size_t family_len,
                                       const byte_t* qualifier, size_t qualifier_len,
                                       const hb_cell_t** cell_ptr) {
-  if (const int err = Refuse({{!result, "result handle is NULL"},
-                              {!family, "family name is NULL"},
-                              {!family_len, "family name len is 0"},
-                              {!qualifier, "qualifier is NULL"},
-                              {!qualifier_len, "qualifier name len is 0"},
-                              {!cell_ptr, "cell handle pointer is NULL"}})) {
+  if (const int err = FirstFault({{!result, "result handle is NULL"},
+                                  {!family, "family name is NULL"},
+                                  {!family_len, "family name len is 0"},
+                                  {!qualifier, "qualifier is NULL"},
+                                  {!qualifier_len, "qualifier name len is 0"},
+                                  {!cell_ptr, "cell handle pointer is NULL"}})) {
     return err;
   }
   *cell_ptr = ResultOf(result)->Find(
@@ -199,7 +199,7 @@ int32_t vexa::db::vdb_result_get_cell(hb_result_t result, const byte_t* family, 
 
 int32_t vexa::db::vdb_result_get_cell_at(hb_result_t result, size_t index,
                                          const hb_cell_t** cell_ptr) {
-  if (const int err = Refuse(
+  if (const int err = FirstFault(
           {{!result, "result handle is NULL"}, {!cell_ptr, "cell handle pointer is NULL"}})) {
     return err;
   }
@@ -211,9 +211,9 @@ int32_t vexa::db::vdb_result_get_cell_at(hb_result_t result, size_t index,
 
 int32_t vexa::db::vdb_result_get_cells(hb_result_t result, const hb_cell_t*** cells_ptr,
                                        size_t* num_cells_ptr) {
-  if (const int err = Refuse({{!result, "result handle is NULL"},
-                              {!cells_ptr, "cells pointer is NULL"},
-                              {!num_cells_ptr, "number of cells pointer is NULL"}})) {
+  if (const int err = FirstFault({{!result, "result handle is NULL"},
+                                  {!cells_ptr, "cells pointer is NULL"},
+                                  {!num_cells_ptr, "number of cells pointer is NULL"}})) {
     return err;
   }
   std::vector<const hb_cell_t*>& pointers = ResultOf(result)->cellPointers;

@@ -84,7 +84,7 @@ bool VexaDBScanHandle::SkipTo(const StringRef& key) {
 
 void VexaDBScanHandle::Next(hb_scanner_cb cb, void* userContext) {
   if (isBusy_.exchange(true)) {
-    cb(Refuse({{true, "An asynchronous operation is already in progress."}}), this, nullptr, 0,
+    cb(FirstFault({{true, "An asynchronous operation is already in progress."}}), this, nullptr, 0,
        userContext);
     return;
   }
@@ -155,7 +155,7 @@ void VexaDBScanHandle::doWork() {
   std::vector<hb_result_t> results;
   int err = Deliver(&results);
   const bool isRepeated =
-      hasRead_ ? Reopen(*vdbClient_, &err, false) : MustReadAgain(*vdbClient_, &err);
+      hasRead_ ? Reopen(*vdbClient_, &err, false) : ReopenForRead(*vdbClient_, &err);
   if (isRepeated || err) DestroyResults(&results);
   if (isRepeated) {
     lostRowsErr_ = 0;
@@ -174,7 +174,7 @@ void VexaDBScanHandle::doWork() {
 
 void VexaDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* userContext) {
   if (isBusy_.exchange(true)) {
-    const int err = Refuse({{true, "An asynchronous operation is already in progress."}});
+    const int err = FirstFault({{true, "An asynchronous operation is already in progress."}});
     if (cb) cb(err, this, userContext);
     return;
   }
@@ -199,17 +199,18 @@ void VexaDBScanHandle::Closed() {
 
 // For settings. Null, after a trace, once the scan has begun.
 VexaDBScanHandle* Unstarted(hb_scanner_t scanner) {
-  if (Refuse({{!scanner, "scanner handle is NULL"}})) return nullptr;
+  if (FirstFault({{!scanner, "scanner handle is NULL"}})) return nullptr;
   auto* const handle = static_cast<VexaDBScanHandle*>(scanner);
   const bool hasBegun = handle->scanner != nullptr;
-  return Refuse({{hasBegun, "Cannot modify the scanner object after scan has started."}}) ? nullptr
-                                                                                          : handle;
+  return FirstFault({{hasBegun, "Cannot modify the scanner object after scan has started."}})
+             ? nullptr
+             : handle;
 }
 
 // Sets one of the scan's texts.
 int SetText(hb_scanner_t scanner, StringRef VexaCScan::* text, const void* data, size_t size,
             const char* missing) {
-  if (const int err = Refuse({{!data || !size, missing}})) return err;
+  if (const int err = FirstFault({{!data || !size, missing}})) return err;
   VexaDBScanHandle* const handle = Unstarted(scanner);
   if (!handle) return EINVAL;
   handle->scan.*text = Ref(data, size);
@@ -224,8 +225,8 @@ using namespace vexa::db;
 using namespace vexa::fs;
 
 int32_t vexa::db::vdb_scanner_create(hb_client_t client, hb_scanner_t* scanner_ptr) {
-  if (const int err =
-          Refuse({{!client, "client handle is NULL"}, {!scanner_ptr, "scanner pointer is NULL"}})) {
+  if (const int err = FirstFault(
+          {{!client, "client handle is NULL"}, {!scanner_ptr, "scanner pointer is NULL"}})) {
     return err;
   }
   *scanner_ptr = new VexaDBScanHandle(static_cast<VexaDBClientHandle*>(client));
@@ -233,8 +234,8 @@ int32_t vexa::db::vdb_scanner_create(hb_client_t client, hb_scanner_t* scanner_p
 }
 
 int32_t vexa::db::vdb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra) {
-  if (const int err = RefuseRequest(cb != nullptr)) return err;
-  if (const int err = Refuse({{!scanner, "scanner handle is NULL"}})) {
+  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FirstFault({{!scanner, "scanner handle is NULL"}})) {
     cb(err, nullptr, nullptr, 0, extra);
   } else {
     static_cast<VexaDBScanHandle*>(scanner)->Next(cb, extra);
@@ -243,8 +244,8 @@ int32_t vexa::db::vdb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void*
 }
 
 int32_t vexa::db::vdb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra) {
-  if (const int err = RefuseRequest()) return err;
-  if (const int err = Refuse({{!scanner, "scanner handle is NULL"}})) {
+  if (const int err = RequestFault()) return err;
+  if (const int err = FirstFault({{!scanner, "scanner handle is NULL"}})) {
     if (cb) cb(err, nullptr, extra);
   } else {
     static_cast<VexaDBScanHandle*>(scanner)->Destroy(cb, extra);
@@ -298,13 +299,13 @@ int32_t vexa::db::vdb_scanner_set_filter(hb_scanner_t scanner, const byte_t* fil
   const bool isText = filter && filterLen >= 0;
   const int err =
       handle->scan.setFilter(isText ? Ref(filter, static_cast<size_t>(filterLen)) : StringRef());
-  return Refuse({{!isText || err, "Could not serialize filter string"}});
+  return FirstFault({{!isText || err, "Could not serialize filter string"}});
 }
 
 int32_t vexa::db::vdb_scanner_add_column(hb_scanner_t scanner, const byte_t* family,
                                          size_t familyLen, const byte_t* qualifier,
                                          size_t qualLen) {
-  if (const int err = Refuse({{!family || !familyLen, "family is NULL"}})) return err;
+  if (const int err = FirstFault({{!family || !familyLen, "family is NULL"}})) return err;
   VexaDBScanHandle* const handle = Unstarted(scanner);
   if (!handle) return EINVAL;
   handle->scan.rc.addColumn(Ref(family, familyLen), Ref(qualifier, qualifier ? qualLen : 0));
@@ -312,9 +313,10 @@ int32_t vexa::db::vdb_scanner_add_column(hb_scanner_t scanner, const byte_t* fam
 }
 
 int32_t vexa::db::vdb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts, int64_t max_ts) {
-  if (const int err = Refuse({{min_ts < 0, "min timestamp cannot be negative"},
-                              {max_ts < 0, "max timestamp cannot be negative"},
-                              {max_ts <= min_ts, "max timestamp cannot be <= min timestamp"}})) {
+  if (const int err =
+          FirstFault({{min_ts < 0, "min timestamp cannot be negative"},
+                      {max_ts < 0, "max timestamp cannot be negative"},
+                      {max_ts <= min_ts, "max timestamp cannot be <= min timestamp"}})) {
     return err;
   }
   VexaDBScanHandle* const handle = Unstarted(scanner);
@@ -325,7 +327,7 @@ int32_t vexa::db::vdb_scanner_set_timerange(hb_scanner_t scanner, int64_t min_ts
 }
 
 int32_t vexa::db::vdb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts) {
-  if (const int err = Refuse({{ts < 0 || ts == INT64_MAX, "timestamp cannot be negative"}})) {
+  if (const int err = FirstFault({{ts < 0 || ts == INT64_MAX, "timestamp cannot be negative"}})) {
     return err;
   }
   return vdb_scanner_set_timerange(scanner, ts, ts + 1);
@@ -333,14 +335,14 @@ int32_t vexa::db::vdb_scanner_set_timestamp(hb_scanner_t scanner, int64_t ts) {
 
 int32_t vexa::db::vdb_scanner_set_next_row(hb_scanner_t scanner, const byte_t* next_row,
                                            size_t next_row_length) {
-  if (const int err = Refuse({{!scanner, "scanner handle is NULL"},
-                              {!next_row, "next row is NULL"},
-                              {!next_row_length, "next row len is 0"}})) {
+  if (const int err = FirstFault({{!scanner, "scanner handle is NULL"},
+                                  {!next_row, "next row is NULL"},
+                                  {!next_row_length, "next row len is 0"}})) {
     return err;
   }
   const bool hasBegun =
       static_cast<VexaDBScanHandle*>(scanner)->SkipTo(Ref(next_row, next_row_length));
-  return Refuse({{!hasBegun, "scanner in scanner handle is NULL"}});
+  return FirstFault({{!hasBegun, "scanner in scanner handle is NULL"}});
 }
 
 int32_t hb_scanner_set_num_versions(hb_scanner_t scanner, int8_t num_versions) {

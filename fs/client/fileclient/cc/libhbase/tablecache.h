@@ -33,8 +33,8 @@ class VexaDBTableCache {
  public:
   explicit VexaDBTableCache(std::shared_ptr<fs::VexClient> client) : client_(std::move(client)) {}
 
-  // Waits for servers, and acts for the thread's user. Callers that need the same table wait for
-  // this one: ETIMEDOUT when that takes long.
+  // Opens the table, unless it is open. Waits for servers, and acts for the thread's user. Callers
+  // that need the same table wait for this one: ETIMEDOUT when that takes long.
   int getVexaTableInode(const std::string& path, TableRef* table);
   // Its next user opens the table again.
   void expireTable(const std::string& path);

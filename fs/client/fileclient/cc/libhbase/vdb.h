@@ -1,5 +1,6 @@
 // The functions behind hbase.h, for other faces of this library. Arguments and their order are the
-// same unless a comment says otherwise. Some functions have no public form.
+// same unless a comment says otherwise. Some functions have no public form. The code is in the
+// other files of this folder, by task.
 #pragma once
 
 #include "fs/client/fileclient/cc/fwd.h"
@@ -60,6 +61,7 @@ decltype(hb_coldesc_set_ttl) vdb_coldesc_set_maxversions, vdb_coldesc_set_minver
 
 decltype(hb_put_create) vdb_put_create, vdb_delete_create, vdb_increment_create, vdb_append_create;
 // EINVAL for kinds that can't be made: 0, 6 and those above 7. Both functions make all others.
+// The code is in msi/mutations.cc.
 int32_t vdb_put_create_common(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr,
                               VDB_MUTATION_TYPE kind);
 int32_t vdb_delete_create_common(const byte_t* rowkey, size_t rowkey_len, hb_delete_t* delete_ptr,

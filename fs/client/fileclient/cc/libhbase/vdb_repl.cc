@@ -22,14 +22,16 @@ VexaDBReplHandle* Handle(hb_repl_desc_t desc) { return static_cast<VexaDBReplHan
 // Changes the program's settings for a replica.
 template <typename Change>
 int Set(hb_repl_desc_t rp, Change change) {
-  if (const int err = Refuse({{!rp, "hb_repl_t pointer is NULL"}})) return err;
+  if (const int err = FirstFault({{!rp, "hb_repl_t pointer is NULL"}})) return err;
   change(Handle(rp)->param);
   return 0;
 }
 
 int SetText(hb_repl_desc_t rp, const char* text, const char* missing,
             std::optional<std::string> VexaDBReplParam::* member) {
-  if (const int err = Refuse({{!rp, "hb_repl_t pointer is NULL"}, {!text, missing}})) return err;
+  if (const int err = FirstFault({{!rp, "hb_repl_t pointer is NULL"}, {!text, missing}})) {
+    return err;
+  }
   Handle(rp)->param.*member = text;
   return 0;
 }
@@ -41,7 +43,7 @@ struct Column {
 
 int ReadColumn(hb_repl_desc_t rp, const char* col, size_t size, Column* column) {
   if (const int err =
-          Refuse({{!rp, "hb_repl_t pointer is NULL"}, {!col, "column pointer is NULL"}})) {
+          FirstFault({{!rp, "hb_repl_t pointer is NULL"}, {!col, "column pointer is NULL"}})) {
     return err;
   }
   const std::string_view text(col, strnlen(col, size));
@@ -61,7 +63,7 @@ void AddColumn(VexaDBReplHandle* desc, const std::string& family, const std::str
 int AddListedColumns(VexaDBReplHandle* desc) {
   const TableDesc& listed = *desc->tdc;
   if (listed.uflag || listed.desc.qualifiers().empty()) return 0;
-  if (const int err = RefuseRequest()) return err;
+  if (const int err = RequestFault()) return err;
   constexpr int kSourceNotThere = -10020;
   OpenedTable source;
   if (const int err = OpenPlace(listed.source, *listed.connection, kSourceNotThere, &source)) {
@@ -93,21 +95,21 @@ int GiveText(const std::string* text, char** out, size_t* length) {
 // pauses.
 int GetFlag(hb_repl_desc_t desc, std::optional<bool> VexaDBReplParam::* set,
             bool (TableReplicaDesc::*listed)() const, const char* missing, bool* out) {
-  if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
+  if (const int err = FirstFault({{!desc, "table descriptor is NULL"}})) return err;
   const VexaDBReplHandle& handle = *Handle(desc);
   if (!handle.tdc) {
     *out = (handle.param.*set).value_or(false);
   } else if (!handle.tdc->uflag) {
     *out = (handle.tdc->desc.*listed)();
   } else {
-    return Refuse({{true, missing}});
+    return FirstFault({{true, missing}});
   }
   return 0;
 }
 
 template <typename Get, typename Value>
 int GetStat(hb_repl_stats_t stats, Value* out, Get get) {
-  if (const int err = Refuse({{!stats, "stats handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!stats, "stats handle is NULL"}})) return err;
   *out = static_cast<Value>(get(*static_cast<const TableReplicaStatus*>(stats)));
   return 0;
 }
@@ -122,13 +124,13 @@ using namespace vexa::fs;
 // ---- Setting
 
 int32_t vexa::db::vdb_create_repl(hb_repl_desc_t* rp) {
-  if (const int err = Refuse({{!rp, "hb_repl_t pointer is NULL"}})) return err;
+  if (const int err = FirstFault({{!rp, "hb_repl_t pointer is NULL"}})) return err;
   *rp = new VexaDBReplHandle;
   return 0;
 }
 
 int32_t vexa::db::vdb_repl_destory_config(hb_repl_desc_t rp) {
-  if (const int err = Refuse({{!rp, "repl handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!rp, "repl handle is NULL"}})) return err;
   delete Handle(rp);
   return 0;
 }
@@ -207,7 +209,7 @@ int32_t vexa::db::vdb_repl_clear_col(hb_repl_desc_t rp) {
 
 int32_t vexa::db::vdb_repl_get_columns(hb_repl_column_t desc, hb_repl_column_t** col_list,
                                        size_t* col_list_length) {
-  if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
+  if (const int err = FirstFault({{!desc, "table descriptor is NULL"}})) return err;
   VexaDBReplHandle* const handle = Handle(desc);
   handle->cfList.clear();
   handle->cfhList.clear();
@@ -232,7 +234,7 @@ int32_t vexa::db::vdb_repl_desc_get_qualifier(hb_repl_column_t col, char** qual,
 }
 
 int32_t vexa::db::vdb_repl_get_table(hb_repl_desc_t desc, char** table) {
-  if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
+  if (const int err = FirstFault({{!desc, "table descriptor is NULL"}})) return err;
   VexaDBReplHandle* const handle = Handle(desc);
   const auto global = [](const auto& listed) {
     return "/vexa/" + listed.clustername() + listed.tablepath();
@@ -267,7 +269,7 @@ int32_t vexa::db::vdb_repl_desc_get_issynchronous(hb_repl_desc_t desc, bool* syn
 }
 
 int32_t vexa::db::vdb_repl_get_compress(hb_repl_desc_t desc, hb_compression_type_t* cmprs) {
-  if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
+  if (const int err = FirstFault({{!desc, "table descriptor is NULL"}})) return err;
   const VexaDBReplHandle& handle = *Handle(desc);
   if (!handle.tdc) {
     *cmprs = handle.param.compress.value_or(off);
@@ -294,7 +296,7 @@ int32_t vexa::db::vdb_repl_get_compress(hb_repl_desc_t desc, hb_compression_type
 
 int32_t vexa::db::vdb_repl_desc_get_replication_state(hb_repl_desc_t desc,
                                                       hb_replication_state_t* rstate) {
-  if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
+  if (const int err = FirstFault({{!desc, "table descriptor is NULL"}})) return err;
   const std::optional<TableDesc>& listed = Handle(desc)->tdc;
   const bool isCopied = !listed || listed->desc.rstate() == REPLICA_STATE_REPLICATING;
   *rstate = isCopied ? REPLICATING : COPY_IN_PROGRESS;
@@ -302,13 +304,15 @@ int32_t vexa::db::vdb_repl_desc_get_replication_state(hb_repl_desc_t desc,
 }
 
 int32_t vexa::db::vdb_repl_stats_get_uuid(hb_repl_desc_t desc, char** uuid) {
-  if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
+  if (const int err = FirstFault({{!desc, "table descriptor is NULL"}})) return err;
   VexaDBReplHandle* const handle = Handle(desc);
   std::string bytes;
   if (handle->tdc) {
     bytes = handle->tdc->uflag ? handle->tdc->udesc.tableuuid() : handle->tdc->desc.tableuuid();
   }
-  if (const int err = Refuse({{bytes.size() != 16, "the table's uuid isn't known"}})) return err;
+  if (const int err = FirstFault({{bytes.size() != 16, "the table's uuid isn't known"}})) {
+    return err;
+  }
   handle->uuid.clear();
   for (size_t i = 0; i < bytes.size(); ++i) {
     char digits[4];
@@ -323,9 +327,11 @@ int32_t vexa::db::vdb_repl_stats_get_uuid(hb_repl_desc_t desc, char** uuid) {
 // ---- Statistics
 
 int32_t vexa::db::vdb_repl_get_stats(hb_repl_desc_t desc, hb_repl_stats_t* stats) {
-  if (const int err = Refuse({{!desc, "table descriptor is NULL"}})) return err;
+  if (const int err = FirstFault({{!desc, "table descriptor is NULL"}})) return err;
   const std::optional<TableDesc>& listed = Handle(desc)->tdc;
-  if (const int err = Refuse({{listed && listed->uflag, "upstream list has no stats"}})) return err;
+  if (const int err = FirstFault({{listed && listed->uflag, "upstream list has no stats"}})) {
+    return err;
+  }
   const TableReplicaStatus& status =
       listed ? listed->status : TableReplicaStatus::default_instance();
   *stats = const_cast<TableReplicaStatus*>(&status);

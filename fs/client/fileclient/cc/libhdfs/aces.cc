@@ -165,7 +165,8 @@ int Store(VexClient& client, const WalkResult& file, const std::string& aces) {
 }
 
 // Sets the expressions of the file and, if wanted, of everything below it: first of a directory,
-// then of its entries in order.
+// then of its entries in order. If others have taken some of these away meanwhile, it goes on and
+// returns the first one's error at the end.
 int setAce(Place top, const std::string& aces, bool recursive) {
   // Below the top, names are looked up in their directory, as its path may lead elsewhere by now.
   struct Entry {
@@ -190,6 +191,8 @@ int setAce(Place top, const std::string& aces, bool recursive) {
   };
   int err = OnFile(
       &top, [&](PathTry& at, const WalkResult& file) { return set(at.client, file, at.path); });
+  int gone = 0;
+  std::string firstGone;
   while (!err && !left.empty()) {
     const Entry entry = std::move(left.back());
     left.pop_back();
@@ -214,7 +217,12 @@ int setAce(Place top, const std::string& aces, bool recursive) {
     err = entry.path.size() < kMaxPath
               ? RunOnPathHere(*top.client, entry.name, setEntry, &trailPath, &entry.dir)
               : ENAMETOOLONG;
+    if (err == ENOENT || err == ESTALE) {
+      if (!gone) firstGone = entry.path, gone = err;
+      err = 0;
+    }
   }
+  if (!err && gone) top.path = firstGone, err = gone;
   if (err) {
     TRACE_FAILURE(LibHdfsApi, err, "setAce: failed for path: %s with error: %s(%d)",
                   top.path.c_str(), STRERROR(err), err);

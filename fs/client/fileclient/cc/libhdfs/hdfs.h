@@ -318,9 +318,10 @@ typedef struct {
 int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileAces* faces);
 /* With `isSet`, all expressions of the file are replaced; without it, those for which `faces` has
  * NULL stay. With `isRecursive`, everything below a directory gets the resulting expressions, too,
- * until something fails; links, tables and devices there are left out. EINVAL for a malformed
- * expression, ENOENT for an unknown user or group, ENOSYS when the cluster doesn't support
- * expressions. */
+ * until something fails; links, tables and devices there are left out. Files that others remove or
+ * rename meanwhile don't end it, but give ENOENT or ESTALE once all others have theirs. EINVAL for
+ * a malformed expression, ENOENT for an unknown user or group, ENOSYS when the cluster doesn't
+ * support expressions. */
 int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int isRecursive);
 
 /* Returns 0. Removes all expressions of a file; ENODATA when it has none, EBADF as above. */

@@ -65,9 +65,9 @@ using namespace vexa::fs;
 int32_t vexa::db::vdb_client_get_objectstore_attrs(hb_client_t client, const Fid* table,
                                                    ObjectStoreTableAttrs* attrs,
                                                    bool forceRefresh) {
-  if (const int err = Refuse({{!client, "client handle is NULL"},
-                              {!table, "tableFid is NULL"},
-                              {!attrs, "attrs ptr is NULL"}})) {
+  if (const int err = FirstFault({{!client, "client handle is NULL"},
+                                  {!table, "tableFid is NULL"},
+                                  {!attrs, "attrs ptr is NULL"}})) {
     return err;
   }
   return WithTable(client, *table, forceRefresh, [&](Table& open) {
@@ -81,9 +81,9 @@ int32_t vexa::db::vdb_client_get_objectstore_attrs(hb_client_t client, const Fid
 int32_t vexa::db::vdb_client_update_s3bucket_vn(hb_client_t client, const Fid* table,
                                                 const S3BucketVnInfo* versions,
                                                 const S3BucketVnInfo* expected) {
-  if (const int err = Refuse({{!client, "client handle is NULL"},
-                              {!table, "tableFid is NULL"},
-                              {!versions || !expected, "vnInfo is NULL"}})) {
+  if (const int err = FirstFault({{!client, "client handle is NULL"},
+                                  {!table, "tableFid is NULL"},
+                                  {!versions || !expected, "vnInfo is NULL"}})) {
     return err;
   }
   return ChangeAttrs(client, *table, "s3BucketVn", [&](VexClient& cluster) {
@@ -93,9 +93,9 @@ int32_t vexa::db::vdb_client_update_s3bucket_vn(hb_client_t client, const Fid* t
 
 int32_t vexa::db::vdb_client_update_objectstore_attrs(hb_client_t client, const Fid* table,
                                                       const ObjectStoreTableAttrs* attrs) {
-  if (const int err = Refuse({{!client, "client handle is NULL"},
-                              {!table, "tableFid is NULL"},
-                              {!attrs, "attrs is NULL"}})) {
+  if (const int err = FirstFault({{!client, "client handle is NULL"},
+                                  {!table, "tableFid is NULL"},
+                                  {!attrs, "attrs is NULL"}})) {
     return err;
   }
   return ChangeAttrs(client, *table, "objectStoreAttrs", [&](VexClient& cluster) {
@@ -106,7 +106,7 @@ int32_t vexa::db::vdb_client_update_objectstore_attrs(hb_client_t client, const 
 int32_t vexa::db::vdb_admin_table_set_as_olt(hb_admin_t admin, const char*,
                                              const char* table_name) {
   if (const int err =
-          Refuse({{!admin, "admin handle is NULL"}, {!table_name, "tableName is NULL"}})) {
+          FirstFault({{!admin, "admin handle is NULL"}, {!table_name, "tableName is NULL"}})) {
     return err;
   }
   const std::optional<std::string> path = getTablePath(table_name);

@@ -21,7 +21,7 @@ class MSIPut final : public VexaCPut {
               int64_t ts, bool deleteColumn) override {
     const bool isMessage = IsDelete(type) && !deleteColumn;  // only for the server
     if (isMessage && !MSIPutInfo::IsReserved(qualifier.view())) {
-      return Refuse({{true, "A deletion can't write values"}});
+      return FirstFault({{true, "A deletion can't write values"}});
     }
     bool skipAddCell = false;
     const int err =
@@ -68,13 +68,13 @@ int32_t vexa::db::vdb_delete_create_msi(const byte_t* rowkey, size_t rowkey_len,
 }
 
 int32_t vexa::db::vdb_put_set_generate_versionid(hb_put_t put, bool generate) {
-  if (const int err = Refuse({{!put, "put handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!put, "put handle is NULL"}})) return err;
   if (auto* const row = dynamic_cast<MSIPut*>(PutOf(put))) row->setGenerateVersionId(generate);
   return 0;
 }
 
 int32_t vexa::db::vdb_put_set_minsnapid(hb_put_t put, uint64_t minsnapid) {
-  if (const int err = Refuse({{!put, "put handle is NULL"}})) return err;
+  if (const int err = FirstFault({{!put, "put handle is NULL"}})) return err;
   if (VexaCPut* const row = PutOf(put)) row->minSnapId = minsnapid;
   return 0;
 }
@@ -100,7 +100,7 @@ static int32_t CreateOfKind(const byte_t* rowkey, size_t rowkey_len, hb_mutation
     case MSI_CHECK_AND_PUT:
       break;
   }
-  return Refuse({{true, "Incorrect enumeration type"}});
+  return FirstFault({{true, "Incorrect enumeration type"}});
 }
 
 int32_t vexa::db::vdb_put_create_common(const byte_t* rowkey, size_t rowkey_len, hb_put_t* put_ptr,

@@ -1,5 +1,6 @@
 // Calls of the C table API for tables of the object store. They have no public form; the gateway
-// gets them in its tables of functions (objectstore/gateway.h).
+// gets them in its tables of functions (objectstore/gateway.h). The code is in mutations.cc and
+// attributes.cc.
 #pragma once
 
 #include "fs/client/fileclient/cc/libhbase/hbase.h"

@@ -1,5 +1,7 @@
 // Finds attributes and opens files, by path or id. The functions wait for servers, act for the
 // thread's user unless told otherwise, and return 0 or an errno.
+//
+// LookupFid is in lookup.cc.
 #pragma once
 
 #include <string>

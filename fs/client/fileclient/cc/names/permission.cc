@@ -41,7 +41,7 @@ int hasAccess(VexClient& client, const Fid& fid, int accessBits) {
   PermissionOp op(fid, accessBits);
   if (const int err = op.Wait(client)) return err;
   if (op.granted != accessBits) return EACCES;
-  if (file) file->writes().MayWrite(before);
+  if (file) file->writes().RememberRight(before);
   return 0;
 }
 

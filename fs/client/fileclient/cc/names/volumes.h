@@ -1,5 +1,7 @@
 // Volumes in the name space, their names and snapshots. The functions wait for servers, act for the
 // thread's user unless told otherwise, and return 0 or an errno.
+//
+// Snapshots are in snapshots.cc.
 #pragma once
 
 #include <string>

@@ -1,5 +1,7 @@
 // Extended attributes, permissions and audit. The functions wait for servers, act for the thread's
 // user, and return 0 or an errno. The classes are the requests, blocking and asynchronous.
+//
+// Permissions and audit are in permission.cc.
 #pragma once
 
 #include <string>
@@ -74,7 +76,7 @@ class PermissionOp : public FileServerOp {
   int Finish(VexClient& client, int err) override;
 };
 
-// EACCES unless all the bits are granted.
+// 0 means yes; EACCES unless all the bits are granted.
 int hasAccess(VexClient& client, const Fid& fid, int accessBits);
 
 // Asks the file server to write an audit record of something that failed here. This fills in the

@@ -78,7 +78,7 @@ int ClientNode::SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request) 
   return err;
 }
 
-bool ClientNode::HaveDevicesChanged(int* err) {
+bool ClientNode::HandleDeviceChange(int* err) {
   constexpr int kLookEvery = 8;
   constexpr int64_t kSlowMs = 4000;
   if (++numHeartBeats_ % kLookEvery != 0) return false;

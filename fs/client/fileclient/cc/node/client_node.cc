@@ -166,7 +166,7 @@ int ClientNode::PosixClientHeartbeat(uint64_t fsId, bool asNfs, bool* reregister
   if (asNfs) {
     *request.mutable_failedvips() = savedMonResp_->failedvips();
     int err = 0;
-    if (HaveDevicesChanged(&err)) {
+    if (HandleDeviceChange(&err)) {
       *reregister = true;
       return err;
     }

@@ -64,7 +64,7 @@ class ClientNode {
   int SendReqToNfsMon(const nfsmon::VirtualIPMonitorRequest& request);
   // True when the devices have changed. Then the virtual addresses have been given back, and the
   // node has to register again. `err` is the monitor's answer.
-  bool HaveDevicesChanged(int* err);
+  bool HandleDeviceChange(int* err);
   void AddExportsInfo(zuve::FileServerHeartbeatRequest* request);
   void UpdateReferrals(const Referrals& referrals);
 

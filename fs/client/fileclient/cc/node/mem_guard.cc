@@ -58,7 +58,7 @@ static bool GetUsed(uint64_t* kb) {
   return true;
 }
 
-void MemGuard::Check() {
+void MemGuard::EnforceLimits() {
   uint64_t used = 0;
   if (limits_.die == 0 || !GetUsed(&used)) return;
   MutexLock lock(mtx_);
@@ -95,7 +95,7 @@ void MemGuard::Heartbeat(zuve::FileServerHeartbeatStats* stats) {
     MutexLock lock(mtx_);
     isDue = heartbeats_++ % kCheckEvery == 0;
   }
-  if (isDue) Check();
+  if (isDue) EnforceLimits();
   MutexLock lock(mtx_);
   if (!highMemUsage_) return;
   stats->set_brennmemoryusagehigh(true);

@@ -31,7 +31,7 @@ class MemGuard {
   int Init();
 
   // May end the process.
-  void Check();
+  void EnforceLimits();
   // To be called with each heartbeat. If a heap size is set, it checks at the first call and then
   // at every 60th.
   void Heartbeat(zuve::FileServerHeartbeatStats* stats);

@@ -82,7 +82,7 @@ struct OpenFidWA : FileCall<OpenFidWA> {
     if (!err && permission.granted != permission.asked) err = EACCES;
     if (err) return Complete(err);
     // Its writes are taken before they could ask again.
-    if (permission.asked & AccessModify) open.inode->writes().MayWrite(open.attr);
+    if (permission.asked & AccessModify) open.inode->writes().RememberRight(open.attr);
     MakeStream();
   }
   void MakeStream() {

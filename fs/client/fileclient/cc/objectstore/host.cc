@@ -62,7 +62,7 @@ struct ZelkTimerWA {
 
   static void Run(void* arg, int) {
     auto* const self = static_cast<ZelkTimerWA*>(arg);
-    self->client.load()->memGuard().Check();
+    self->client.load()->memGuard().EnforceLimits();
     GlobalDispatch::AddTimed(kPeriodMs, &Run, self, 0, &self->link);
   }
 };

@@ -39,6 +39,7 @@ bool UserOf(const Creds* creds, IdentityRef* user);
 // ---- Calls
 
 int fsAsyncInit(int numPoolThreads);
+// Connects to the cluster. With `isZelk`, the process becomes a gateway.
 void GetFileSystem(const char* clusterName, bool isZelk, uint64_t* fs, CallbackFunc* cb,
                    void* cbarg);
 

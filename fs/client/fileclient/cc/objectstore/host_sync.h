@@ -12,7 +12,7 @@ std::remove_pointer_t<decltype(GniFileClientCalls::createDanglingFid)> CreateDan
 std::remove_pointer_t<decltype(GniFileClientCalls::syncFileAndConfirm)> SyncHostFile;
 std::remove_pointer_t<decltype(GniFileClientCalls::deleteFid)> DeleteDanglingFid;
 // Turns other files into the chunks of an open one, beginning with the last chunk. If it fails, the
-// chunks imported so far stay.
+// chunks imported so far stay. The code is in import_chunks.cc.
 std::remove_pointer_t<decltype(GniFileClientCalls::importFileChunks)> ImportFileChunks;
 
 }  // namespace vexa::fs

@@ -128,13 +128,13 @@ class CidCache {
   // `get` waits for rows there, or for a table's tablets; returns its error.
   template <typename F>
   int WatchGet(uint32_t cid, F get) {
-    GetWaits(cid);
+    NoteWaitingGet(cid);
     const int err = get();
     if (err != EAGAIN) getSilences_[cid % getSilences_.size()].Answered();  // or it has given up
     return err;
   }
   // For a get that has to wait there before it is sent.
-  void GetWaits(uint32_t cid) { getSilences_[cid % getSilences_.size()].Asked(); }
+  void NoteWaitingGet(uint32_t cid) { getSilences_[cid % getSilences_.size()].Asked(); }
   // Whether a get for the container would probably have to wait for long.
   bool HoldsUpGets(uint32_t cid) {
     return HasSilentMaster(cid) || getSilences_[cid % getSilences_.size()].IsLongerThan(3000);

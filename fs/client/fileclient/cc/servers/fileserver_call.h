@@ -175,7 +175,7 @@ int MakeRpcBindingCall(RpcBinding* server, uint16_t progId, uint16_t procId,
                        const MessageLite& request, MessageLite* reply,
                        int (*status)(const MessageLite& reply));
 
-// Count a request in the statistics memory that tools read.
+// Count a request in the statistics memory that tools read (rpc_stats.cc).
 void ClientStatsRpcStart(uint16_t progId, uint16_t procId);
 void ClientStatsRpcEnd(uint16_t progId, uint16_t procId);
 

@@ -9,6 +9,8 @@
 
 namespace vexa::fs {
 
+struct ZuveServers;  // securityhelper.h
+
 // Which addresses the client uses to reach its cluster, as bits. Servers behind address translation
 // have a second, external set.
 enum ClientClass : int { kInternalAddresses = 1, kExternalAddresses = 2 };
@@ -50,5 +52,8 @@ RpcBinding* GetLocalBrennBinding(const std::string& clusterName, uint16_t port, 
 // The same for a service that needs the file server's utility ticket, which is created if there is
 // none. May read ticket files. Null with an errno in `err`.
 RpcBinding* GetLocalServiceBinding(const std::string& clusterName, uint16_t port, int* err);
+
+// Lets SecurityHelper ask ZUVEs over these bindings.
+ZuveServers ZuvesBehind(std::vector<RpcBinding*> bindings);
 
 }  // namespace vexa::fs

@@ -20,8 +20,9 @@ struct VolumeTier {
   uint64_t ecStripeletSize = 0;   // in bytes; only for such a tier
 };
 
-// One for each client, which owns it. Any thread may call it. While a volume is being looked up,
-// others that need it wait for the same answer.
+// Holds the tiers of volumes, not the volumes (volume_lookup.h). One for each client, which owns
+// it. Any thread may call it. While a volume is being looked up, others that need it wait for the
+// same answer.
 //
 // mtx_ guards only the tables, and is never held during a request.
 class VolCache {

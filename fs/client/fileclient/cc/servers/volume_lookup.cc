@@ -77,7 +77,7 @@ int VolumeLookup::GetCidForVolume(const VolumeLink& link, VolumeRoot* root) {
   return err;
 }
 
-int VolumeLookup::GetClusterRoot(const std::string& rootVolName, VolumeRoot* root) {
+int VolumeLookup::LearnClusterRoot(const std::string& rootVolName, VolumeRoot* root) {
   FindVolumeWA find;
   find.link = {.name = rootVolName, .type = VolLinkAttrTypeMirror};
   find.isClusterRoot = true;

@@ -54,7 +54,7 @@ class VolumeLookup {
   int GetCidForVolume(const VolumeLink& link, VolumeRoot* root);
   // Finds the cluster's root volume when a client starts. It also learns the ZUVE's nodes, how the
   // client reaches them, the client's place in the cluster, and the coordination service's address.
-  int GetClusterRoot(const std::string& rootVolName, VolumeRoot* root);
+  int LearnClusterRoot(const std::string& rootVolName, VolumeRoot* root);
   // The same without waiting: false when GetCidForVolume would have to ask. For scheduler queues.
   bool TryGetCidForVolume(const VolumeLink& link, VolumeRoot* root);
 
@@ -114,7 +114,7 @@ class VolumeLookup {
 class FindVolumeWA : public AsyncOp<FindVolumeWA> {
  public:
   VolumeLink link;
-  bool isClusterRoot = false;  // see VolumeLookup::GetClusterRoot
+  bool isClusterRoot = false;  // see VolumeLookup::LearnClusterRoot
 
   VolumeRoot root;
 

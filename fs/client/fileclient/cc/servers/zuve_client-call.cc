@@ -35,9 +35,9 @@ void ZuveCallWA::Begun(int err) {
 }
 
 void ZuveCallWA::FindZuve(int) {
-  if (!patient_ || !zuve_->ClusterListIsDue()) return Send(0);
+  if (!patient_ || !zuve_->BeginClusterListCheck()) return Send(0);
   DoAsk<&ZuveCallWA::Send>([this] {
-    zuve_->RereadZuveInfo(false);
+    zuve_->RereadClusterList(false);
     return 0;
   });
 }
@@ -108,7 +108,7 @@ ZuveVerdict ZuveCallWA::Judge(int rpcError) {
     TRACE_FAILURE(Cidcache, status == EAGAIN ? ENOENT : status,
                   "RPC to ZUVE %s, proc %u returned status %d(%s)", peer.c_str(), request_.procId,
                   status, STRERROR(status));
-  } else if (!isOnlyNotMaster && zuve_->MustTell(node_, verdict.error)) {
+  } else if (!isOnlyNotMaster && zuve_->BeginLogging(node_, verdict.error)) {
     TRACE(Cidcache, ERROR, "RPC proc %d to ZUVE failed with error %d(%s), zuve %s, numTries %d",
           request_.procId, verdict.error, STRERROR(verdict.error), peer.c_str(), tries_.count);
   }

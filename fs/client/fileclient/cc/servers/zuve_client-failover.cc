@@ -98,8 +98,8 @@ bool ZuveClient::MoveToNextZuve(RpcBinding* failed, const ZuveVerdict& why, Zuve
 
 bool ZuveClient::RefreshZuves() {
   if (IsKvStoreClient()) return false;
-  if (RereadZuveInfo(true)) return true;
-  if (MustTell(nullptr, 0)) {
+  if (RereadClusterList(true)) return true;
+  if (BeginLogging(nullptr, 0)) {
     TRACE(Cidcache, ERROR, "MoveToNextZuve: No valid ZUVE entries, sleep 5 seconds");
     std::istringstream nodes(DebugString());
     for (std::string node; std::getline(nodes, node);)
@@ -112,7 +112,7 @@ bool ZuveClient::RefreshZuves() {
 
 // ---- From the cluster list of this host
 
-bool ZuveClient::ClusterListIsDue() {
+bool ZuveClient::BeginClusterListCheck() {
   if (IsKvStoreClient()) return false;
   const int64_t now = clk::MonoMs();
   MutexLock lock(zuveMtx_);
@@ -123,7 +123,7 @@ bool ZuveClient::ClusterListIsDue() {
 
 // Adds new nodes from the cluster list if that has changed; with `force`, also if it wasn't read
 // for ten seconds. True when there were new ones.
-bool ZuveClient::RereadZuveInfo(bool force) {
+bool ZuveClient::RereadClusterList(bool force) {
   const std::string clusterList = ClusterConfFileInUse();
   const int64_t mtime = MtimeNs(clusterList);
   const int64_t now = clk::MonoMs();

@@ -111,12 +111,12 @@ std::string ZuveClient::DebugString() {
 
 // ---- Requests
 
-bool ZuveClient::MustTell(const RpcBinding* node, int error) {
+bool ZuveClient::BeginLogging(const RpcBinding* node, int error) {
   const int64_t now = clk::MonoMs();
   MutexLock lock(zuveMtx_);
-  int64_t& toldMs = toldMs_[{node, error}];
-  if (toldMs && now - toldMs < 5'000) return false;
-  toldMs = now;
+  int64_t& loggedMs = loggedMs_[{node, error}];
+  if (loggedMs && now - loggedMs < 5'000) return false;
+  loggedMs = now;
   return true;
 }
 

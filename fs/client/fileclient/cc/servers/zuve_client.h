@@ -22,7 +22,7 @@
 
 namespace vexa::fs {
 
-// ---- The rules, without I/O ------------------------------------------------------------------
+// ---- The rules, without I/O (zuve_rules.cc) --------------------------------------------------
 
 // Which answers end a request. By default, all statuses except ESRCH and EROFS do; those two mean
 // "try again" and "I am not the master".
@@ -178,14 +178,16 @@ class ZuveClient {
 
   int Call(const ZuveRequest& request, bool patient);
 
-  // Thousands of requests may fail alike: false if the same was logged in the last five seconds.
-  bool MustTell(const RpcBinding* node, int error);
+  // For a caller that then logs the error. Thousands of requests may fail alike: false if the same
+  // was logged in the last five seconds.
+  bool BeginLogging(const RpcBinding* node, int error);
 
   int& CurrentIdx(bool master) VEXA_REQUIRES(zuveMtx_);
   std::vector<Slot> Bind(const std::vector<ZuveAddress>& zuves);
   void Install(std::vector<ZuveAddress>* zuves);
-  bool ClusterListIsDue();
-  bool RereadZuveInfo(bool force);
+  // True every ten minutes; then call RereadClusterList.
+  bool BeginClusterListCheck();
+  bool RereadClusterList(bool force);
   bool TakeNewZuves(const std::string& clusterList);
   void UpdateZuveInfo();
   int PersistUnreachableZuves(std::vector<ZuveAddress> zuves, int additionalPorts);
@@ -203,9 +205,9 @@ class ZuveClient {
   std::vector<Slot> zuves_ VEXA_GUARDED_BY(zuveMtx_);  // in order of preference
   int curZuve_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int masterZuveIdx_ VEXA_GUARDED_BY(zuveMtx_) = -1;  // -1: not chosen yet
-  std::map<std::pair<const RpcBinding*, int>, int64_t> toldMs_ VEXA_GUARDED_BY(zuveMtx_);
+  std::map<std::pair<const RpcBinding*, int>, int64_t> loggedMs_ VEXA_GUARDED_BY(zuveMtx_);
 
-  // A thread is renewing the list.
+  // A thread is rereading the cluster list.
   bool rereadingZuveInfo_ VEXA_GUARDED_BY(zuveMtx_) = false;
   int64_t zuveConfLastCheckedMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;
   int64_t zuveConfLastReReadMs_ VEXA_GUARDED_BY(zuveMtx_) = 0;

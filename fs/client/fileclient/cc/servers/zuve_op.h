@@ -1,4 +1,5 @@
-// Requests to the ZUVE as operations, which wait or call back: async/steps.h.
+// Requests to the ZUVE as operations, which wait or call back: async/steps.h. The code is in
+// zuve_client-call.cc.
 #pragma once
 
 #include <google/protobuf/message_lite.h>

@@ -12,7 +12,7 @@ void RAState::BeginAt(uint64_t window) {
   raWindow_ = window;
 }
 
-bool RAState::Follows(uint64_t offset, uint32_t length) {
+bool RAState::FollowReader(uint64_t offset, uint32_t length) {
   constexpr uint32_t kMostBehind = 3, kMostMisses = 4;
   const uint64_t window = offset / kWindow;
   if (window + 1 < raWindow_) {
@@ -62,7 +62,7 @@ RAState::Windows RAState::TrackRead(uint64_t offset, uint32_t length, uint64_t l
   static constexpr Lead kAdvise[] = {{256, 384, 48}, {128, 192, 24}, {96, 96, 12},
                                      {64, 48, 6},    {32, 24, 4},    {16, 18, 3},
                                      {8, 12, 2},     {4, 6, 1},      {0, 2, 1}};
-  if (!Follows(offset, length)) return {};
+  if (!FollowReader(offset, length)) return {};
   return {Next(kTokens, limit, &ra_), Next(kAdvise, limit, &adviseRA_)};
 }
 

@@ -39,8 +39,8 @@ class RAState {
 
   // Forgets the reader, but not what is being fetched.
   void BeginAt(uint64_t window);
-  // Whether the read continues where the reader was.
-  bool Follows(uint64_t offset, uint32_t length);
+  // Notes where the reader is now. Returns whether the read continues where he was.
+  bool FollowReader(uint64_t offset, uint32_t length);
   struct Ahead {
     uint64_t pos = 0;  // where the next window begins
     bool isFetching = false;

@@ -43,10 +43,10 @@ void TierPartWA::ReadLocal() {
                  .startOff = start,
                  .length = static_cast<uint32_t>(stop - start),
                  .pages = all.pages ? all.pages + page : nullptr};
-  Do<&TierPartWA::HasReadLocal>(&op_);
+  Do<&TierPartWA::LocalDataRead>(&op_);
 }
 
-void TierPartWA::HasReadLocal(int err) {
+void TierPartWA::LocalDataRead(int err) {
   bytesLocal = op_.local ? op_.count : 0;
   end = static_cast<uint32_t>(op_.buffers.startOff - read->buffers.startOff) + op_.count;
   isCut = op_.count < op_.buffers.length;
@@ -78,10 +78,10 @@ void TierPartWA::ReadFile(int err) {
                  .numIov = numPages,
                  .startOff = what.offset,
                  .length = what.length};
-  Do<&TierPartWA::HasReadFile>(&op_);
+  Do<&TierPartWA::TierFileRead>(&op_);
 }
 
-void TierPartWA::HasReadFile(int err) {
+void TierPartWA::TierFileRead(int err) {
   open_.file.reset();
   const bool isShort = op_.count < frag.frag.length || op_.lblocks * kTierBlock < ecStripeletSize;
   End(!err && isShort ? EFAULT : err);

@@ -37,9 +37,9 @@ class TierPartWA : public AsyncOp<TierPartWA> {
   friend AsyncOp;
   void Run(int);
   void ReadLocal();
-  void HasReadLocal(int err);
+  void LocalDataRead(int err);
   void ReadFile(int err);
-  void HasReadFile(int err);
+  void TierFileRead(int err);
   void End(int err) { Complete(error = err); }
 
   OpenTierFileWA open_;

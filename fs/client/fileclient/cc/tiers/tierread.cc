@@ -56,7 +56,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     tier_ = getTier_.tier;
     if (err) return Complete(err);
     isSizeKnown_ = false;
-    if (!StripeletTokenCache::Of(read->inode).MustAskForChanges()) return FetchFirstTokens();
+    if (!StripeletTokenCache::Of(read->inode).BeginChangeCheck()) return FetchFirstTokens();
     AskForChanges();
   }
   void AskForChanges() {
@@ -137,8 +137,8 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
       const StripeletTokenParam& token = tokens[i];
       if (NeedsVcd(token)) Add({.frag = {}, .to = token.storedAt, .firstToken = i}, &token);
     }
-    if (parts_.ops.empty()) return HaveRead(0);
-    Do<&TieredReadWA::HaveRead>(&parts_);
+    if (parts_.ops.empty()) return PartsRead(0);
+    Do<&TieredReadWA::PartsRead>(&parts_);
   }
   static bool NeedsVcd(const StripeletTokenParam& token) {
     return !token.isDone && token.isOffloaded && (token.isTorn || token.fragLength > 0);
@@ -166,7 +166,7 @@ class TieredReadWA : public AsyncOp<TieredReadWA> {
     }
   }
 
-  void HaveRead(int) {
+  void PartsRead(int) {
     std::vector<StripeletTokenParam>& tokens = fetch_.tokens;
     std::vector<bool> hasFailed(tokens.size(), false);
     int error = 0;

@@ -62,7 +62,7 @@ void StripeletTokenCache::InvalidateStripeletToken(const Fid& chunk, uint64_t cl
   if (it != records_.end()) Erase(it);
 }
 
-bool StripeletTokenCache::MustAskForChanges() {
+bool StripeletTokenCache::BeginChangeCheck() {
   const int64_t nowMs = clk::MonoMs();
   MutexLock lock(mtx_);
   if (nowMs < askAgainMs_) return false;
@@ -171,7 +171,7 @@ void GetStripeletTokenWA::Locate() {
   gatewayTries_ = 0;
   // All locations of a record have to come from the same source.
   if (!UsesVcdMaps() || !fetched_->accessTokens.empty()) return AskGateway(0);
-  DoWaiting<&GetStripeletTokenWA::HasLookedUp>([this] {
+  DoWaiting<&GetStripeletTokenWA::LookedUp>([this] {
     const std::shared_ptr<const VcdMap> map = GetVcdMap(client(), chunk);
     hasVcdMap_ = map != nullptr;
     locations_.Clear();
@@ -179,7 +179,7 @@ void GetStripeletTokenWA::Locate() {
   });
 }
 
-void GetStripeletTokenWA::HasLookedUp(int err) {
+void GetStripeletTokenWA::LookedUp(int err) {
   if (hasVcdMap_) {
     fetched_->isZelkDirectRead = true;
     Located(err);

@@ -40,7 +40,7 @@ class StripeletTokenCache : public InodeExtension {
   // Others may change the file, and only its attributes tell that. So one reader asks for them
   // every few seconds. If nobody answers, it goes on without them, and readers don't ask again for
   // a minute.
-  bool MustAskForChanges();
+  bool BeginChangeCheck();
   void ToldOfChanges(int err);
 
   void DropCaches() override { Drop(); }
@@ -128,7 +128,7 @@ class GetStripeletTokenWA : public AsyncOp<GetStripeletTokenWA> {
   void Scanned(int err);
   // Finds the locations of the scan's offloaded clusters.
   void Locate();
-  void HasLookedUp(int err);
+  void LookedUp(int err);
   void AskGateway(int);
   void GatewayAnswered(int err);
   void Located(int err);

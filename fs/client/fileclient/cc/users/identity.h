@@ -69,14 +69,16 @@ struct ClientIdentity {
 };
 using ClientIdentityRef = std::shared_ptr<const ClientIdentity>;
 
-// The user who runs this process.
-std::shared_ptr<ClientIdentity> ProcessIdentity();
-// Whether the administrator of this machine lets that user act for others.
-void CheckImpersonation(ClientIdentity* self);
-
 // The groups of a user of this machine, the primary one first, with uid and name. Looks up by name,
 // or by `uid` if the name is null. 0 or an errno. To translate only names and numbers, use
 // id_names.h.
 int GetGidsForUser(const char* name, uint32_t uid, Identity* user);
+
+// ---- client-identity.cc
+
+// The user who runs this process.
+std::shared_ptr<ClientIdentity> ProcessIdentity();
+// Fills in whether the administrator of this machine lets that user act for others.
+void CheckImpersonation(ClientIdentity* self);
 
 }  // namespace vexa::fs

@@ -67,13 +67,17 @@ IdentityRef ServedAsOwn(const Identity& own) {
   return user;
 }
 
-bool ServesOthersAsItself(const VexClient& client) {
-  if (hasHadRightToActForOthers) return false;
+void RememberRightOnDefaultCluster(const VexClient& client) {
+  if (hasHadRightToActForOthers) return;
   FCClusterConfParser* const clusters = ccp.load(std::memory_order_acquire);
   const char* const byDefault = clusters ? clusters->GetDefaultClusterName() : nullptr;
-  if (!byDefault || client.clusterName() == byDefault || !ActsForOthersOn(byDefault)) return true;
+  if (!byDefault || client.clusterName() == byDefault || !ActsForOthersOn(byDefault)) return;
   RememberRightToActForOthers();
-  return false;
+}
+
+bool ServesOthersAsItself(const VexClient& client) {
+  RememberRightOnDefaultCluster(client);
+  return !hasHadRightToActForOthers;
 }
 
 int apiCommonSetThreadUser(VexClient* client, ApiCommonUserInfo* userInfo) {

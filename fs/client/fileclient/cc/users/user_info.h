@@ -48,6 +48,8 @@ class ApiCommonUserInfo {
 // on clusters without security only when they serve somebody.
 bool ServesOthersAsItself(const VexClient& client);  // the first case
 void RememberRightToActForOthers();
+// Does so if the process has the right there, unless this is a client of that cluster.
+void RememberRightOnDefaultCluster(const VexClient& client);
 bool HasHadRightToActForOthers();
 // What handles and streams keep for a user in the first case, so that the last one is known.
 IdentityRef ServedAsOwn();

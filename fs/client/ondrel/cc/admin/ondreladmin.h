@@ -1,5 +1,5 @@
 // Creates streams, and administers their topics. Java tools are its only callers:
-// jni_OndrelJniAdmin.cc.
+// jni_OndrelJniAdmin.cc. The code is in streamcreate.cc and topicadmin.cc.
 #pragma once
 
 #include <cstdint>

@@ -208,6 +208,12 @@ int32_t streams_consumer_destroy(streams_consumer_t consumer);
  * the consumer has of the topic now. In a group each change calls both, so one of them may get
  * none.
  *
+ * Members of a group give partitions up only while they poll, so a new one may wait for as long as
+ * others work between two polls. Where the platform's core-site.xml sets
+ * "streams.async.subscription.callback.enabled" to true, they do so at once: the callbacks then run
+ * on a thread of the library, perhaps while the program still works on messages of these
+ * partitions.
+ *
  * When a member of a group is killed, its partitions rest for some 30 s, until the servers take it
  * for dead. Then others read them from the last commit on. */
 int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const char* const* topics,

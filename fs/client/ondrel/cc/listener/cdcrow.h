@@ -1,5 +1,5 @@
 // Turns the parts of a change into text. Functions return false for what can't be expressed, or
-// once the text is too long.
+// once the text is too long. The code is in cdcrecord.cc, cdcjsontable.cc and cdcbinarytable.cc.
 #pragma once
 
 #include <cstddef>

@@ -116,10 +116,10 @@ void CDCText::AddEscaped(const StringRef& text) {
     plain += size;
   }
   const bool isLong = rest.size() > kPiece;
-  if (isLong && !Takes(plain)) return;
+  if (isLong && CutIfTooLong(plain)) return;
   Add(rest.substr(0, plain));
   for (; plain < rest.size(); plain += kPiece) {
-    if (isLong && !Takes(0)) return;
+    if (isLong && CutIfTooLong(0)) return;
     for (const char c : rest.substr(plain, kPiece)) AddEscaped(c);
   }
 }
@@ -142,7 +142,7 @@ void CDCText::AddString(const StringRef& text) {
 }
 
 void CDCText::AddBase64(const StringRef& bytes) {
-  if (bytes.size() > kPiece && !Takes(bytes.size())) return;
+  if (bytes.size() > kPiece && CutIfTooLong(bytes.size())) return;
   const auto length = static_cast<uint32_t>(bytes.size());
   uint32_t textLength = getEncodedLength(length);
   encodeBase64(reinterpret_cast<const uint8_t*>(bytes.data()), length,

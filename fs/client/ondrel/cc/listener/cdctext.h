@@ -80,11 +80,11 @@ class CDCText {
     return data_ + size_;
   }
   void Grow(size_t n);
-  // Asked before each piece of a long value, which has at least `n` bytes. If it is false, the text
-  // stays too long.
-  bool Takes(size_t n) {
+  // Called before each piece of a long value, which has at least `n` bytes. True: the piece is left
+  // out, and the text stays too long.
+  bool CutIfTooLong(size_t n) {
     isCut_ |= size_ + n > most_;
-    return !isCut_;
+    return isCut_;
   }
 
   void AddEscaped(char c);

@@ -39,8 +39,8 @@ bool ReadLayout(const StringRef& message, Layout* layout) {
 }
 
 // Returns 0 or an error of recAsJsonString.
-int GetText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
-            LateFamilies* late, const StringRef& message, StringRef* text) {
+int MakeText(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInfo& table,
+             LateFamilies* late, const StringRef& message, StringRef* text) {
   const std::string stream(feed.streamName()), topic(feed.topicName());
   Layout layout;
   if (!ReadLayout(message, &layout)) {
@@ -80,7 +80,7 @@ int DecodeCDCRecord(Arena* arena, const OndrelTopicFeed& feed, const TopicCdcInf
   texts.reserve(row->messages.size());
   for (StreamMessage& message : row->messages) {
     if (arena->blocksMemSz() - before >= ScanBuffer::kFull) break;
-    message.err = GetText(arena, feed, table, late, message.value.Ref(), &texts.emplace_back());
+    message.err = MakeText(arena, feed, table, late, message.value.Ref(), &texts.emplace_back());
     if (message.err == EIO || (message.err == kFamilyIsLate && !late)) return message.err;
   }
   row->messages = row->messages.first(texts.size());

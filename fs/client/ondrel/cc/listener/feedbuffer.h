@@ -80,8 +80,8 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   int error_ = 0;            // for Poll, until a seek: reading can't go on past it
   int refusals_ = 0;         // since Poll last got a message, or a fetch found that there is none
 
-  bool isEmpty_ = false;  // the last fetch found no messages
-  bool isAtEnd_ = false;  // there are none behind those fetched
+  bool lastFetchWasEmpty_ = false;
+  bool isAtEnd_ = false;  // there are no messages behind those fetched
 
   bool pollingEnabled_ = false;  // false: not begun, paused, about to go, or gone
   bool paused_ = false;          // ... by the program
@@ -96,7 +96,7 @@ class FeedBuffer : public std::enable_shared_from_this<FeedBuffer> {
   ListLink<FeedBuffer> endMarkLink_;   // Poll has to report its end
 
   // The server at which the last request for its messages failed. Null: it didn't.
-  MessageFetcher* refusedBy_ = nullptr;
+  MessageFetcher* failedAt_ = nullptr;
 
  private:
   class Follower;  // decodes its rows, on the thread that fetches them

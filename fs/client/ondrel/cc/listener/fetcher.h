@@ -1,6 +1,7 @@
 // The partitions of a consumer that one file server has. They share requests: each one asks for the
 // next rows of many partitions, and a few may be under way at a time. The server parks one more
-// request until a quiet partition gets messages, so quiet partitions cost nothing.
+// request until a quiet partition gets messages, so quiet partitions cost nothing. The code is in
+// listener-fetch.cc.
 #pragma once
 
 #include <algorithm>
@@ -52,10 +53,10 @@ class MessageFetcher {
   using Feeds = LinkedList<FeedBuffer, &FeedBuffer::fetcherLink_>;
   Feeds active_;
   Feeds quiet_;
-  size_t activeBytes_ = 0;   // what the active partitions expect
-  int numFetches_ = 0;       // requests under way
-  bool isKnown_ = false;     // the server has answered a request, so it knows the partitions
-  bool isNotified_ = false;  // a request is parked
+  size_t activeBytes_ = 0;         // what the active partitions expect
+  int numFetches_ = 0;             // requests under way
+  bool serverKnowsFeeds_ = false;  // it has answered a request
+  bool awaitsNews_ = false;        // the request for it is out, or the next one waits a bit
 
   // Answers to requests made before this one can't make partitions quiet. kNever: none can, because
   // a failed request may have taken news with it, and the server hasn't answered another one since.

@@ -3,7 +3,8 @@
 // tell which partitions the consumer has. Once the consumer has changed over to them, it
 // acknowledges that.
 //
-// All this belongs to the consumer, and is guarded by its listenerMtx_.
+// All this belongs to the consumer, and is guarded by its listenerMtx_. The code is in
+// listener-group.cc and listener-heartbeat.cc.
 #pragma once
 
 #include <cstdint>
@@ -57,7 +58,7 @@ struct TopicAssignment {
 struct GroupTopic {
   ListenerTopicRef topic;
   bool isAsked = false;                        // the server may know that the topic is wanted
-  bool isFound = false;                        // it was missing: the server is asked again
+  bool mustAskAgain = false;                   // it was missing, but exists now
   std::shared_ptr<TopicAssignment> next = {};  // waits until the consumer changes over to it
   std::pair<int32_t, int64_t> lastNumber = {-1, -1};  // of the last assignment
   bool owesAck = false;  // the server hasn't heard that the consumer has changed over

@@ -214,7 +214,7 @@ void ListenerImpl::StoreCommits(CommitParts parts) {
   int tries = 0;
   // Not if the partition has another reader or is gone, or the user lacks the right.
   const auto isWorthATry = [&](const CommitPart* part) {
-    return tries < part->commit->mostTries && part->err && !IsRefused(part->err) &&
+    return tries < part->commit->mostTries && part->err && !LacksRight(part->err) &&
            !IsStreamGone(part->err);
   };
   for (;; clk::SleepMs(kPauseMs)) {

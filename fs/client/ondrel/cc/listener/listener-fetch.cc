@@ -101,7 +101,7 @@ void ListenerImpl::Activate(FeedBuffer* feed) {
   const auto self = shared_from_this();
   if (!feed->startOffsetValid_) {
     feed->state_ = FeedBuffer::kStarting;
-    return FindStart(shared);
+    return BeginFeed(shared);
   }
   if (!feed->scanner_) feed->InitNewScanner();
   if (!feed->fetcher_) {
@@ -159,7 +159,7 @@ void ListenerImpl::ActivateLater(FeedBuffer* feed, int64_t ms, bool isAnew) {
       self->DropRows(feed.get(), &released);
       feed->fetcher_ = nullptr;
       // By now, it may be allowed to find out where to begin.
-      if (!feed->startOffsetValid_ && IsRefused(feed->error_)) feed->error_ = 0;
+      if (!feed->startOffsetValid_ && LacksRight(feed->error_)) feed->error_ = 0;
     }
     self->Activate(feed.get());
   };
@@ -176,10 +176,10 @@ struct ListenerImpl::Start {
 
 // "auto.offset.reset" only applies when nothing was committed for the partition. With "latest", it
 // would skip messages otherwise.
-void ListenerImpl::FindStart(const FeedBufferRef& feed) {
+void ListenerImpl::BeginFeed(const FeedBufferRef& feed) {
   const auto self = shared_from_this();
   if (config_.groupId_.empty()) {
-    return WorkerPool::Run([self, feed] { self->FindStartAtEnd(feed, {}); });
+    return WorkerPool::Run([self, feed] { self->BeginAtCommitOrEnd(feed, {}); });
   }
   const std::string key = CursorKey(*feed->feedInfo_, feed->topicUniq_, config_.groupId_);
   RunNear(key, feed, FeedBuffer::kStarting, [self, feed] {
@@ -187,11 +187,11 @@ void ListenerImpl::FindStart(const FeedBufferRef& feed) {
     start.err = FetchCursor(*feed->sinfo_, *feed->feedInfo_, feed->topicUniq_,
                             self->config_.groupId_, &start.offset, &start.metadata);
     self->CloseStream(feed->sinfo_, start.err);
-    self->FindStartAtEnd(feed, std::move(start));
+    self->BeginAtCommitOrEnd(feed, std::move(start));
   });
 }
 
-void ListenerImpl::FindStartAtEnd(const FeedBufferRef& feed, Start start) {
+void ListenerImpl::BeginAtCommitOrEnd(const FeedBufferRef& feed, Start start) {
   if (start.err != ENOMSG || config_.autoOffsetReset_ != RESET_LATEST_OFFSET) {
     return BeginAt(feed, std::move(start));
   }
@@ -222,7 +222,7 @@ void ListenerImpl::BeginAt(const FeedBufferRef& feed, Start start) {
   } else if (err == ENOMSG) {
     start.offset = isLatest ? std::max<int64_t>(start.offset, 0) : 0;
     err = config_.autoOffsetReset_ == RESET_NONE ? ENOENT : 0;
-  } else if (err != EINVAL && !IsRefused(err)) {
+  } else if (err != EINVAL && !LacksRight(err)) {
     if (err == ESTALE) RefreshSoon();
     return ActivateLater(feed.get(), kPauseMs, false);
   }
@@ -248,7 +248,7 @@ void ListenerImpl::ScanDirectly(const FeedBufferRef& feed,
   if (ahead.error == 0 && ahead.server) SetFetcher(feed.get(), ahead.server);
   if (ahead.error == ESTALE) RefreshSoon();
   // Requests to the server, which wait for room, fetch these rows again, unless only scans work.
-  if (hasRows && !feed->error_ && feed->fetcher_ && feed->fetcher_ != feed->refusedBy_ &&
+  if (hasRows && !feed->error_ && feed->fetcher_ && feed->fetcher_ != feed->failedAt_ &&
       IsBufferFull()) {
     DropRows(feed.get(), &released);
     return ActivateAsNews(feed.get());
@@ -274,14 +274,15 @@ void ListenerImpl::EndFetch(FeedBuffer* feed, const std::shared_ptr<Scanner>& sc
   if (feed->scanner_ != scanner || feed->error_) return;
   constexpr int64_t kPauseMs = 50, kLongestMs = 1000;
   feed->state_ = FeedBuffer::kIdle;
-  feed->refusedBy_ = nullptr;
+  feed->failedAt_ = nullptr;
   CountMemory(feed);
   const Scanner::Ahead ahead = scanner->LookAhead();
   feed->expectedSize_ = ahead.expectedSize;
-  feed->isEmpty_ = ahead.error == 0 && ahead.found != Found::kRows;
-  if (feed->isEmpty_) feed->refusals_ = 0;
-  feed->isAtEnd_ = feed->isEmpty_ && (ahead.found == Found::kEnd || ahead.found == Found::kLateEnd);
-  if (!feed->isEmpty_) {
+  feed->lastFetchWasEmpty_ = ahead.error == 0 && ahead.found != Found::kRows;
+  if (feed->lastFetchWasEmpty_) feed->refusals_ = 0;
+  feed->isAtEnd_ =
+      feed->lastFetchWasEmpty_ && (ahead.found == Found::kEnd || ahead.found == Found::kLateEnd);
+  if (!feed->lastFetchWasEmpty_) {
     AddFeedToHasDataList(feed);
     if (ahead.error == 0 && ahead.needsRefill) Activate(feed);
     return;
@@ -335,9 +336,9 @@ std::shared_ptr<ListenerImpl::FetchCycle> ListenerImpl::NextCycle(MessageFetcher
   constexpr uint64_t kDoubtfulMs = 10'000;
   if (closed_) return nullptr;
   const uint64_t seq = fetcher->seq_;
-  if (!fetcher->isNotified_ && fetcher->isKnown_ &&
+  if (!fetcher->awaitsNews_ && fetcher->serverKnowsFeeds_ &&
       !(fetcher->quiet_.Empty() && fetcher->active_.Empty())) {
-    fetcher->isNotified_ = true;
+    fetcher->awaitsNews_ = true;
     auto cycle = std::make_shared<FetchCycle>(FetchCycle{fetcher, seq, 0, MayPark(fetcher)});
     cycle->fetch->request.set_listenerid(listenerId_);
     return cycle;
@@ -458,7 +459,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
   } else {
     --fetcher.numFetches_;
   }
-  fetcher.isKnown_ |= err == 0;
+  fetcher.serverKnowsFeeds_ |= err == 0;
   ReleaseBufferMemClaim(cycle->claim);
   // Requests that fail together lengthen the pause only once.
   const int64_t pauseMs = std::clamp(2 * cycle->pauseMs, kPauseMs, kLongestMs);
@@ -481,7 +482,7 @@ void ListenerImpl::Fetched(FetchCycle* cycle, int err) {
     TRACE(Ondrel, DEBUG, "SingleScan needed to fix error %d for binding %p, Topic: [%s] feedid %d",
           err ? err : part.err, static_cast<void*>(fetcher.server_.front()),
           feed->parentTopic_->streamTopicName().c_str(), feed->feedInfo_->topicFeedID());
-    feed->refusedBy_ = &fetcher;
+    feed->failedAt_ = &fetcher;
     LeaveServer(feed);
   }
   // The server is away, not only a connection: the others needn't wait for requests of their own.
@@ -500,14 +501,14 @@ void ListenerImpl::EndNotification(const FetchCycle& cycle) {
   constexpr int64_t kPauseMs = 100;
   const MessageFetchResponse& reply = cycle.fetch->response;
   if (reply.inactivetoactivefeeds_size() > 0 || reply.activetoinactivefeeds_size() > 0) {
-    cycle.fetcher->isNotified_ = false;
+    cycle.fetcher->awaitsNews_ = false;
     return;
   }
   WorkerPool::RunAfter(kPauseMs, [weak = weak_from_this(), fetcher = cycle.fetcher] {
     const auto self = weak.lock();
     if (!self) return;
     MutexLock lock(self->listenerMtx_);
-    fetcher->isNotified_ = false;
+    fetcher->awaitsNews_ = false;
     self->WakeFetcher(fetcher);
   });
 }
@@ -533,7 +534,7 @@ void ListenerImpl::TakeNotifications(const FetchCycle& cycle) {
     for (FeedBuffer* const feed : FindNotified(info)) {
       // News that came after this request was sent counts more.
       const bool isActive =
-          feed->state_ == FeedBuffer::kActive || (feed->waitsForRetry_ && feed->isEmpty_);
+          feed->state_ == FeedBuffer::kActive || (feed->waitsForRetry_ && feed->lastFetchWasEmpty_);
       if (!isActive || feed->fetcher_ != cycle.fetcher || feed->activatedAtSeq_ > cycle.seq) {
         continue;
       }

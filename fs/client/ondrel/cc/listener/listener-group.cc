@@ -53,7 +53,7 @@ void ListenerImpl::AddToGroup(const ListenerTopicRef& topic) {
 }
 
 void ListenerImpl::SubscribeInGroup() {
-  FindMatchingTopics();
+  AddMatchingTopics();
   MutexLock lock(listenerMtx_);
   refreshedMs_ = clk::MonoMs();
   firstPollPending_ = true;
@@ -88,7 +88,7 @@ void ListenerImpl::AskAgain(const ListenerTopicRef& topic) {
   // Without a turn, it may have been found or given up meanwhile.
   if (!topic->isOnUnknownList_) return;
   GroupStream* const stream = groupStreams_.find(topic->streamName())->second.get();
-  stream->topics.at(topic->topicName()).isFound = true;
+  stream->topics.at(topic->topicName()).mustAskAgain = true;
   SettleSoon(stream);
 }
 
@@ -138,8 +138,8 @@ void ListenerImpl::SettleSoon(GroupStream* stream) {
 void ListenerImpl::Settle(const GroupStreamRef& stream) {
   constexpr int64_t kPauseMs = 1000;
   constexpr int (ListenerImpl::* kSteps[])(GroupStream*) = {
-      &ListenerImpl::TellWhatWasLeft, &ListenerImpl::AskForTopics, &ListenerImpl::FindTarget,
-      &ListenerImpl::FindEnds,        &ListenerImpl::ChangeOver,   &ListenerImpl::Acknowledge};
+      &ListenerImpl::TellWhatWasLeft,    &ListenerImpl::AskForTopics, &ListenerImpl::UpdateTarget,
+      &ListenerImpl::PrepareAssignments, &ListenerImpl::ChangeOver,   &ListenerImpl::Acknowledge};
   int err = 0;
   MutexLock lock(listenerMtx_);
   while (stream->hasNews && err == 0) {
@@ -195,7 +195,7 @@ int ListenerImpl::TellWhatWasLeft(GroupStream* stream) {
   int err = OpenGroupStream(*stream, &open);
   if (err == 0) err = OndrelSubscriptionRequest(*this, open, &request, &reply);
   // If the stream is gone or refused, there is nothing to take back.
-  if (err && !IsStreamGone(err) && !IsRefused(err)) return err;
+  if (err && !IsStreamGone(err) && !LacksRight(err)) return err;
   MutexLock lock(listenerMtx_);
   for (const std::string& topic : request.unsubscriptiontopics()) stream->left.erase(topic);
   return 0;
@@ -210,8 +210,8 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
     if (closing_ || (firstPollPending_ && changesOverInPoll_)) return 0;
     const bool isAll = std::exchange(stream->wantsAll, false);
     for (auto& [name, topic] : stream->topics) {
-      const bool isFound = std::exchange(topic.isFound, false);
-      if (std::exchange(topic.isAsked, true) && !isFound && !isAll) continue;
+      const bool mustAskAgain = std::exchange(topic.mustAskAgain, false);
+      if (std::exchange(topic.isAsked, true) && !mustAskAgain && !isAll) continue;
       TRACE(Ondrel, DEBUG, "sending subscription request for topic %s",
             topic.topic->streamTopicName().c_str());
       request.add_subscriptiontopics(name.data(), name.size());
@@ -232,7 +232,7 @@ int ListenerImpl::AskForTopics(GroupStream* stream) {
   MutexLock lock(listenerMtx_);
   ++stream->asks;
   // On other errors the consumer keeps its partitions.
-  if (err && !isGone && !IsRefused(err)) {
+  if (err && !isGone && !LacksRight(err)) {
     TRACE(Ondrel, DEBUG, "Got a %d error from server, calling full rediscovery for  stream %s", err,
           stream->name.c_str());
     stream->wantsAll = true;
@@ -271,8 +271,8 @@ void ListenerImpl::Introduce(SubscriptionRequest* request) const {
   request->set_clientpid(getpid());
 }
 
-// Finds the server for heartbeats.
-int ListenerImpl::FindTarget(GroupStream* stream) {
+// Looks the server for heartbeats up again when it may be another one.
+int ListenerImpl::UpdateTarget(GroupStream* stream) {
   {
     MutexLock lock(listenerMtx_);
     if (!stream->isMoved) return 0;
@@ -317,7 +317,7 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
   ack.set_listenergrpid(config_.groupId_);
   OndrelStreamRef open;
   int err = OpenGroupStream(*stream, &open);
-  if (IsStreamGone(err) || IsRefused(err)) return 0;  // nobody needs the acknowledgement
+  if (IsStreamGone(err) || LacksRight(err)) return 0;  // nobody needs the acknowledgement
   if (err == 0) err = OndrelSubscriptionAck(*this, open, &ack);
   if (err == 0) return 0;
   MutexLock lock(listenerMtx_);
@@ -331,9 +331,9 @@ int ListenerImpl::Acknowledge(GroupStream* stream) {
 
 // ---- Changing over to an assignment
 
-// With "latest", partitions without a commit begin at their present end. Partitions that the
-// consumer already has go on, unless another member has committed more recently.
-int ListenerImpl::FindEnds(GroupStream* stream) {
+// Finds out where their partitions begin: with "latest", those without a commit at their present
+// end. Those that the consumer already has go on, unless another member has committed meanwhile.
+int ListenerImpl::PrepareAssignments(GroupStream* stream) {
   struct Topic {
     ListenerTopicRef entry;
     std::shared_ptr<TopicAssignment> next;

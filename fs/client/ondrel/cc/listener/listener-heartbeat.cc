@@ -51,10 +51,13 @@ int ListenerImpl::SendHeartbeat(const HeartbeatTarget& target, HeartbeatRequest*
   return err;
 }
 
-// Whether to look for the meta server again.
-static bool HasLost(HeartbeatTarget* target, int err) {
+static void CountMissed(HeartbeatTarget* target, int err) {
   target->missed = err ? target->missed + 1 : 0;
-  return err == ENOENT || target->missed > HeartbeatTarget::kMissedHBThreshold;
+}
+
+// Whether to look for the meta server again.
+static bool IsLost(const HeartbeatTarget& target, int err) {
+  return err == ENOENT || target.missed > HeartbeatTarget::kMissedHBThreshold;
 }
 
 // ---- For topics that the server deals out
@@ -84,7 +87,8 @@ void ListenerImpl::BeatForTopics(const HeartbeatTargetRef& target) {
 
   MutexLock lock(listenerMtx_);
   target->isBeating = false;
-  if (HasLost(target.get(), err)) {
+  CountMissed(target.get(), err);
+  if (IsLost(*target, err)) {
     const int over = target->missed - HeartbeatTarget::kMissedHBThreshold;
     if (err == ENOENT || over % kTraceEach == 1) {
       TRACE(Ondrel, ERROR, "Running full rediscovery because server %p sent err %d and missHBs %d",
@@ -150,10 +154,10 @@ void ListenerImpl::Join(const JoinGroupDesc& desc, std::shared_ptr<OndrelJoinCal
     joinCallback_.swap(callback);  // the old one is released after the lock
     if (joinerTarget_) return;
   }
-  if (FindJoinerTarget() != 0) response->set_joinstatus(STREAM_UNAVAILABLE);
+  if (UpdateJoinerTarget() != 0) response->set_joinstatus(STREAM_UNAVAILABLE);
 }
 
-int ListenerImpl::FindJoinerTarget() {
+int ListenerImpl::UpdateJoinerTarget() {
   const std::string& name = config_.consumerDefaultStreamName_;
   MetaServer server;
   OndrelStreamRef stream;
@@ -192,12 +196,13 @@ void ListenerImpl::BeatForJoin(const HeartbeatTargetRef& target) {
   JoinGroupInfo& info = *reply.mutable_joininfo();
   if (err) info.Clear();
   if (err == ENOENT) info.set_joinstatus(UNKNOWN_MEMBER_ID);
-  bool hasLost;
+  bool isLost;
   {
     MutexLock lock(listenerMtx_);
-    hasLost = HasLost(target.get(), err);
+    CountMissed(target.get(), err);
+    isLost = IsLost(*target, err);
   }
-  if (hasLost) FindJoinerTarget();
+  if (isLost) UpdateJoinerTarget();
 
   const bool isJoin = info.joinstatus() == LEADER_ELECTED;
   std::shared_ptr<OndrelJoinCallback> callback;

@@ -148,7 +148,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
   // one leaves it to the next. Those that may soon be over aren't reported, and don't end the poll.
   const auto report = [&](int err) VEXA_REQUIRES(listenerMtx_) {
     // A right may be missing for days, and the name of a column family for ever.
-    const int refusals = IsRefused(err) || LacksFamily(err) ? feed->refusals_++ : 0;
+    const int refusals = LacksRight(err) || LacksFamily(err) ? feed->refusals_++ : 0;
     ActivateLater(feed, kRetryMs << std::min(refusals, kMostDoublings), true);
     if (err == ESTALE || err == kFamilyIsLate) return Rest::kNothing;
     ListenerResultSetFeed* const result = results->LookupOrCreateFeed(feed->feedInfo_);
@@ -158,7 +158,7 @@ ListenerImpl::Rest ListenerImpl::PollFeed(FeedBuffer* feed, ListenerResultSet* r
   };
   const auto stop = [&](int err) VEXA_REQUIRES(listenerMtx_) {
     feed->error_ = err;
-    feed->isEmpty_ = false;  // even if the server calls it quiet, the error is due again
+    feed->lastFetchWasEmpty_ = false;  // even if the server calls it quiet, the error is due again
     LeaveFetcher(feed);
     return report(err);
   };

@@ -62,7 +62,7 @@ void ListenerImpl::RefreshSoon() {
 // ---- Reading topics
 
 void ListenerImpl::RefreshTopics(Which which) {
-  if (which == Which::kAll) FindMatchingTopics();
+  if (which == Which::kAll) AddMatchingTopics();
   std::vector<ListenerTopicRef> topics;
   {
     MutexLock lock(listenerMtx_);
@@ -141,14 +141,14 @@ void ListenerImpl::DropTopic(const ListenerTopicRef& topic) {
 // given again, except in a group: there, others may get them, and go on from the last commit.
 void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
   const bool isGone = IsStreamGone(err);
-  const bool isRefused = IsRefused(err);
+  const bool lacksRight = LacksRight(err);
   bool wasUnknown;
   {
     MutexLock lock(listenerMtx_);
     wasUnknown = topic->isOnUnknownList_;
     // Without a turn, a missing topic may have been found or given up meanwhile.
     if (!wasUnknown && turnOwner_ != std::this_thread::get_id()) return;
-    if (!isGone && !isRefused) {
+    if (!isGone && !lacksRight) {
       topic->isOnUnknownList_ = topic->topicUniq_ == 0;
       RefreshSoon();
       return;
@@ -158,7 +158,7 @@ void ListenerImpl::TopicFailed(const ListenerTopicRef& topic, int err) {
       TRACE(Ondrel, WARN, "Topic %s does not exist: %s(%d)", topic->streamTopicName().c_str(),
             STRERROR(err), err);
     }
-    if (isRefused) {
+    if (lacksRight) {
       AddFeedWithError(
           std::make_shared<OndrelTopicFeed>(topic->streamName(), topic->topicName(), 0, false),
           EACCES);

@@ -164,7 +164,7 @@ int32_t ListenerImpl::SubscribeRegex(std::string_view pattern, std::string_view 
 }
 
 // Topics that don't match any more stay, unless they are deleted.
-void ListenerImpl::FindMatchingTopics() {
+void ListenerImpl::AddMatchingTopics() {
   std::shared_ptr<const TopicPattern> pattern;
   {
     MutexLock lock(listenerMtx_);

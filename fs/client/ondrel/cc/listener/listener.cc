@@ -147,7 +147,7 @@ FeedBuffer* ListenerImpl::FindFeed(const OndrelTopicFeed& feed) const {
   return it == subscrToFeedBufferMap_.end() ? nullptr : it->second.get();
 }
 
-int32_t ListenerImpl::ReadTopicUniq(const OndrelTopicFeed& feed) {
+int32_t ListenerImpl::UniqIfReading(const OndrelTopicFeed& feed) {
   MutexLock lock(listenerMtx_);
   const FeedBuffer* const buffer = FindFeed(feed);
   return buffer ? buffer->topicUniq_ : 0;

@@ -129,7 +129,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   int32_t QueryPosition(OndrelTopicFeed* feed, int64_t* offset);
   // -1: the beginning. INT64_MAX: the end, whose offset takes its place in the list.
   int32_t Seek(const TopicFeeds& feeds, std::vector<int64_t>* offsets);
-  int32_t ReadTopicUniq(const OndrelTopicFeed& feed) override;
+  int32_t UniqIfReading(const OndrelTopicFeed& feed) override;
   // Takes the client's id from a consumer's name at the meta server, PREFIX:CLIENTID. False for
   // another text.
   static bool ExtractClientIdFromListener(std::string_view listener, std::string_view* clientId);
@@ -175,7 +175,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   ListenerTopicRef AddTopic(std::string_view name, TopicSubscriptionType type)
       VEXA_REQUIRES(listenerMtx_);
   void FirstLook() VEXA_EXCLUDES(listenerMtx_);
-  void FindMatchingTopics() VEXA_EXCLUDES(listenerMtx_);
+  void AddMatchingTopics() VEXA_EXCLUDES(listenerMtx_);
 
   // listener-refresh.cc: compares topics with what servers know of them.
   void ScheduleRefresher() VEXA_EXCLUDES(listenerMtx_);
@@ -217,8 +217,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   // The steps of Settle. They return 0 or an errno; after an error they are tried again later.
   int TellWhatWasLeft(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
   int AskForTopics(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
-  int FindTarget(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
-  int FindEnds(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int UpdateTarget(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
+  int PrepareAssignments(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
   int ChangeOver(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
   int Acknowledge(GroupStream* stream) VEXA_EXCLUDES(listenerMtx_);
   int OpenGroupStream(const GroupStream& stream, OndrelStreamRef* open);
@@ -236,7 +236,7 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
                     HeartbeatResponse* reply) VEXA_EXCLUDES(listenerMtx_);
   void BeatForTopics(const HeartbeatTargetRef& target) VEXA_EXCLUDES(listenerMtx_);
   void TakeNews(GroupStream* stream, const SubscriptionResponse& told) VEXA_REQUIRES(listenerMtx_);
-  int FindJoinerTarget() VEXA_EXCLUDES(listenerMtx_);
+  int UpdateJoinerTarget() VEXA_EXCLUDES(listenerMtx_);
   void BeatForJoin(const HeartbeatTargetRef& target) VEXA_EXCLUDES(listenerMtx_);
 
   // ---- Partitions
@@ -259,8 +259,8 @@ class ListenerImpl : public OndrelClient, public std::enable_shared_from_this<Li
   void RunNear(const std::string& key, const FeedBufferRef& feed, FeedBuffer::State state,
                std::function<void()> job);
   struct Start;
-  void FindStart(const FeedBufferRef& feed);  // doesn't wait
-  void FindStartAtEnd(const FeedBufferRef& feed, Start start) VEXA_EXCLUDES(listenerMtx_);
+  void BeginFeed(const FeedBufferRef& feed);  // doesn't wait
+  void BeginAtCommitOrEnd(const FeedBufferRef& feed, Start start) VEXA_EXCLUDES(listenerMtx_);
   void BeginAt(const FeedBufferRef& feed, Start start) VEXA_EXCLUDES(listenerMtx_);
   void ScanDirectly(const FeedBufferRef& feed, const std::shared_ptr<Scanner>& scanner)
       VEXA_EXCLUDES(listenerMtx_);

@@ -12,7 +12,7 @@
 namespace vexa::fs {
 
 // The stream or topic doesn't exist, or not for this user. After ESTALE there may be a new one.
-static bool IsMissing(int err) { return IsRefused(err) || (err != ESTALE && IsStreamGone(err)); }
+static bool IsMissing(int err) { return LacksRight(err) || (err != ESTALE && IsStreamGone(err)); }
 
 bool TopicWatch::ReadTopics(OndrelClient* client, const Names& names, Topics* existing) const {
   constexpr size_t kMost = 100;  // in a request

@@ -1,4 +1,5 @@
-// Changes of what a consumer has subscribed to come one after the other.
+// Changes of what a consumer has subscribed to come one after the other. The code is in
+// listener.cc.
 #pragma once
 
 #include <cstdint>

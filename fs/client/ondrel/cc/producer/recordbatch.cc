@@ -51,7 +51,7 @@ FlushPlan PlanFlush(ProducerRecordBatch* head, uint64_t readyBytes, FlushKind ki
        b = b->next_) {
     const bool mayStay =
         kind == FlushKind::kReady || (kind == FlushKind::kForced && plan.numBatches >= 2);
-    if (!b->IsFull() && mayStay) break;
+    if (!b->IsClosed() && mayStay) break;
     plan.last = b;
     ++plan.numBatches;
     plan.bytes += b->claim();

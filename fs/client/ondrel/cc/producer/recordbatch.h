@@ -23,7 +23,7 @@ class ProducerRecordBatch {
   // In the order in which they came.
   RecordCallbackCtx* records() const { return records_; }
   int numRecords() const { return numRecords_; }
-  bool IsFull() const { return canBeFlushed_; }
+  bool IsClosed() const { return canBeFlushed_; }
   uint64_t claim() const { return claim_; }
   int64_t minTimestamp() const { return minTimestamp_; }
   int64_t maxTimestamp() const { return maxTimestamp_; }
@@ -52,7 +52,7 @@ class ProducerRecordBatch {
 // ---- Which batches leave together: a rule without I/O
 
 enum class FlushKind : uint8_t {
-  kReady,   // full batches, once they are worth a request
+  kReady,   // closed batches, once they are worth a request
   kForced,  // all there are; an open one may stay if two others leave
   kAll,
 };
@@ -61,7 +61,7 @@ struct FlushPlan {
   int numBatches = 0;
   uint64_t bytes = 0;
 };
-// For the chain that begins with `head`. `readyBytes`: how many bytes its full batches have.
+// For the chain that begins with `head`. `readyBytes`: how many bytes its closed batches have.
 // `most`: how many batches may leave.
 FlushPlan PlanFlush(ProducerRecordBatch* head, uint64_t readyBytes, FlushKind kind, int64_t most);
 

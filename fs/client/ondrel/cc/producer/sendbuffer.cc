@@ -67,7 +67,7 @@ int OndrelSendBuffer::AddRecord(RecordCallbackCtx* record, uint32_t claim) {
   totalSize_ += claim;
   flushPendingSize_ += claim;
   UpdateSchedule();
-  if (end_ != head_ || end_->IsFull()) FlushReady();
+  if (end_ != head_ || end_->IsClosed()) FlushReady();
   return 0;
 }
 
@@ -85,7 +85,7 @@ void OndrelSendBuffer::FlushReady() {
 
 size_t OndrelSendBuffer::EnqueueFlush(FlushKind kind) {
   if (!head_ || (!allowMultipleFlushBuffers_ && !inFlight_.Empty())) return 0;
-  const uint64_t ready = flushPendingSize_ - (end_->IsFull() ? 0 : end_->claim());
+  const uint64_t ready = flushPendingSize_ - (end_->IsClosed() ? 0 : end_->claim());
   int64_t most = std::numeric_limits<int64_t>::max();
   if (producer_->config().isIdempotentProducer_) most = pInfo_ ? pInfo_->Room() : 0;
   FlushPlan plan = PlanFlush(head_, ready, kind, std::max<int64_t>(most, 1));

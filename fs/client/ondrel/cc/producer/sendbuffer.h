@@ -72,7 +72,7 @@ class OndrelSendBuffer : public std::enable_shared_from_this<OndrelSendBuffer> {
   // Waits while the partition has too many bytes, unless called by a callback.
   int AddRecord(RecordCallbackCtx* record, uint32_t claim);
 
-  // Flushes what is there; the last batch may stay if it isn't full. Returns the number of bytes.
+  // Flushes what is there; the last batch may stay if it isn't closed. Returns the number of bytes.
   size_t FlushNonBlocking();
   // Lets everything that is there leave as soon as it can. Returns the number for `WaitForFlush`.
   int64_t StartFlush();

@@ -62,6 +62,7 @@ int ListTableReplicas(VexClient& client, const Fid& table, const ReplicaListOpti
                       TableReplicaListResponse* reply);
 
 // Adds up the statistics of all servers except the one with the table's own container.
+// The code is in replicationstats.cc.
 int GetTableReplicationStats(VexClient& client, const Fid& table, TableActivity* report);
 
 // ---- Upstreams

@@ -151,7 +151,8 @@ int SchemaCache::UpdateSchema() {
     return err;
   }
   Table& table = Table::Of(*inode_);
-  table.tabletMap().ServerHas(reply.has_tabletmapversion() ? reply.tabletmapversion() : UINT64_MAX);
+  table.tabletMap().DropOlderThan(reply.has_tabletmapversion() ? reply.tabletmapversion()
+                                                               : UINT64_MAX);
   if (Confirm(reply)) return 0;
 
   GetTableSchemaResponse attrs;

@@ -138,7 +138,7 @@ void TabletMap::PopulateTabletStats(TabletLookupResponse* tablets) {
   }
 }
 
-void TabletMap::ServerHas(uint64_t version) {
+void TabletMap::DropOlderThan(uint64_t version) {
   {
     MutexLock lock(mtx_);
     if (!tablets_ || tablets_->version >= version) return;

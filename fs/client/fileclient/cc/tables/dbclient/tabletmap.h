@@ -31,8 +31,8 @@ class TabletMap {
   // Gives each tablet an equal share of the table's rows and bytes.
   void PopulateTabletStats(TabletLookupResponse* tablets);
 
-  // Tells the version that the server has. Older tablets are dropped.
-  void ServerHas(uint64_t version);
+  // To be called with the version that the server has.
+  void DropOlderThan(uint64_t version);
   void ClearTabletMap();
 
   uint32_t cachedBytes();

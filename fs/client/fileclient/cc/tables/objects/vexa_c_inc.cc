@@ -8,7 +8,7 @@ namespace vexa::fs {
 
 void VexaCIncrement::addAmount(const StringRef& family, const StringRef& qualifier,
                                int64_t amount) {
-  VexaCKeyValue& kv = rc.GetFamily(family).kvs.emplace_back();
+  VexaCKeyValue& kv = rc.FindOrAddFamily(family).kvs.emplace_back();
   kv.qualifier = qualifier;
   kv.longValue = amount;
   kv.longValueSet = true;

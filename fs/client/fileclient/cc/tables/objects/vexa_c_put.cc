@@ -86,7 +86,7 @@ VexaCPut::~VexaCPut() = default;
 
 int VexaCPut::addCell(const StringRef& family, const StringRef& qualifier, const StringRef& value,
                       int64_t ts, bool deleteColumn) {
-  VexaCKeyValue& kv = rc.GetFamily(family).kvs.emplace_back();
+  VexaCKeyValue& kv = rc.FindOrAddFamily(family).kvs.emplace_back();
   kv.qualifier = qualifier;
   kv.value = value;
   kv.ts = ts;

@@ -6,7 +6,7 @@
 
 namespace vexa::fs {
 
-VexaCColumnFamily& VexaCRowConstraint::GetFamily(const StringRef& name) {
+VexaCColumnFamily& VexaCRowConstraint::FindOrAddFamily(const StringRef& name) {
   for (VexaCColumnFamily& family : columnFamilies) {
     if (family.family.equals(name)) return family;
   }
@@ -15,7 +15,8 @@ VexaCColumnFamily& VexaCRowConstraint::GetFamily(const StringRef& name) {
   return family;
 }
 
-static bool IsNew(VexaCColumnFamily* family, const StringRef& qualifier) {
+// False if the family has the column already.
+static bool RememberColumn(VexaCColumnFamily* family, const StringRef& qualifier) {
   constexpr size_t kFew = 32;
   const VexaCKeyValues& kvs = family->kvs;
   const auto isSame = [&](const VexaCKeyValue& kv) { return kv.qualifier.equals(qualifier); };
@@ -28,8 +29,8 @@ static bool IsNew(VexaCColumnFamily* family, const StringRef& qualifier) {
 }
 
 void VexaCRowConstraint::addColumn(const StringRef& family, const StringRef& qualifier) {
-  VexaCColumnFamily& columns = GetFamily(family);
-  if (qualifier.empty() || !IsNew(&columns, qualifier)) return;
+  VexaCColumnFamily& columns = FindOrAddFamily(family);
+  if (qualifier.empty() || !RememberColumn(&columns, qualifier)) return;
   columns.kvs.emplace_back().qualifier = qualifier;
 }
 

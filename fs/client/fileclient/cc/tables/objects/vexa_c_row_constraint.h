@@ -43,8 +43,7 @@ struct VexaCColumnFamily {
 
 class VexaCRowConstraint final : public ApiCommonRowConstraint {
  public:
-  // Finds the family, or adds it.
-  VexaCColumnFamily& GetFamily(const StringRef& name);
+  VexaCColumnFamily& FindOrAddFamily(const StringRef& name);
   // Adds a column to read, unless it is there. Without a qualifier: the whole family.
   void addColumn(const StringRef& family, const StringRef& qualifier);
 

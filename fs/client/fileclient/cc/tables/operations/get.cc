@@ -134,7 +134,7 @@ int BatchedGet::Send(BatchedGetOp op, std::vector<BatchedGetOp>* todo) {
   const Fid& tablet = op.tablet->fid_;
   const int err = call_->inode->client()->cidCache().WatchGet(
       tablet.cid, [&] { return DBGetRPC(call_->inode, tablet, &request, reply, &payload, arena); });
-  if (reply->schemaversionold()) call_->SchemaIsOld();
+  if (reply->schemaversionold()) call_->MarkSchemaOld();
   if (err == 0) return TakeRows(op, *reply, payload, arena, todo);
 
   const TabletVerdict verdict = JudgeTabletReply(err, IsHard(), clk::MonoMs(), &op.tries);

@@ -25,6 +25,7 @@ int apiCommonGet(const std::vector<ApiCommonGet*>& gets, Inode* table, const Get
 
 // The same, but each request has the keys of all tablets on its server. So keys that are far apart
 // need fewer requests. Rows that can't be read that way are read again as above. Not for streams.
+// The code is in multiget.cc.
 int apiCommonMultiTabletGet(const std::vector<ApiCommonGet*>& gets, Inode* table, bool shouldFlush,
                             bool* isOfRow = nullptr);
 

@@ -50,7 +50,7 @@ class GetCall {
   void SetRow(uint32_t get, const GetResponse_Row& row, const iovec& payload, Arena* arena,
               ParsedRow* work);
   void RowRefused(int status) { refusedRow_ = status; }
-  void SchemaIsOld() { updateSchema_.store(true, std::memory_order_relaxed); }
+  void MarkSchemaOld() { updateSchema_.store(true, std::memory_order_relaxed); }
 
   const std::vector<ApiCommonGet*>& gets;
   Inode* const inode;
@@ -76,7 +76,7 @@ class GetCall {
 };
 
 // Reads these rows of the call, given by their indexes in its list, with one tablet per request.
-// Returns 0, or an error as from apiCommonGet.
+// Returns 0, or an error as from apiCommonGet. The code is in get.cc.
 int GetByTablet(GetCall* call, std::vector<uint32_t> gets, bool isChangelog);
 
 }  // namespace vexa::fs

@@ -123,7 +123,7 @@ void MultiTabletGet::Send(MultiTabletGetOp* op) {
   std::vector<iovec> payloads;
   const int err =
       DBMultiTabletGetRPC(call_->inode, op->request, reply, &payloads, arena, op->server);
-  if (reply->schemaversionold()) call_->SchemaIsOld();
+  if (reply->schemaversionold()) call_->MarkSchemaOld();
   if (err && err != ENOSYS) {  // older servers don't support it
     TRACE(ApiCommon, ERROR, "Error in DBMultiTabletGetRPC for table %s error: %s (%d)",
           call_->inode->name()->c_str(), STRERROR(err), err);

@@ -224,7 +224,7 @@ void TablePutsImpl::FlushRange(std::vector<StringRef> keys) {
     const auto key = std::lower_bound(keys.begin(), keys.end(), b->startKey, StringRef::Less());
     if (key == keys.end() || !b->InRange(*key)) continue;
     Await(b, &waiter);
-    inode_->client()->cidCache().GetWaits(b->tablet->fid_.cid);
+    inode_->client()->cidCache().NoteWaitingGet(b->tablet->fid_.cid);
   }
   WaitBehind(&waiter);
 }

@@ -133,7 +133,7 @@ void ScanFetch::LookedUp(int err) {
 }
 
 // Ignores errors of the puts: they are reported to the callers that put the rows.
-bool ScanFetch::AwaitsPuts() {
+bool ScanFetch::AwaitPuts() {
   if (!flush_) return false;
   const string &from = request_.startkey(), &end = tablet_->endKey_;
   const string& to = end.empty() || ReachesEnd(end) ? request_.endkey() : end;
@@ -155,7 +155,7 @@ bool ScanFetch::PassesTablet() const {
 
 void ScanFetch::Ask() {
   if (verdict_.IsFinal(scan_.tablet, tablet_->fid_)) return Fail(verdict_.error);
-  if (AwaitsPuts()) return;
+  if (AwaitPuts()) return;
   request_.set_schemaversion(schema_->version);
   request_.set_schemaversionpri(schema_->versionPri);
   if (schema_->ondrel) request_.set_ondrelcompactedrowok(true);

@@ -68,9 +68,9 @@ class ScanFetch : public AsyncOp<ScanFetch> {
   void LookUp(int err);
   void LookedUp(int err);
   void Ask();
-  // Whether it has to wait for the client's own puts before it can ask the tablet. Afterwards, the
-  // tablet is looked up again.
-  bool AwaitsPuts();
+  // Waits for the client's own puts, if the scan has to see any in this tablet. Then it returns
+  // true, and the tablet is looked up again afterwards.
+  bool AwaitPuts();
   void Answered(int err);
   void Confirm();
   void Confirmed(int err);

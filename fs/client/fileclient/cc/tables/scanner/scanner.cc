@@ -31,7 +31,7 @@ std::string SkipAheadKey::Get() {
   return key_;
 }
 
-size_t SkipAheadKey::FirstWanted(const std::vector<FetchedRow>& rows, size_t row) {
+size_t SkipAheadKey::SkipToWanted(const std::vector<FetchedRow>& rows, size_t row) {
   if (!isSet_.load(std::memory_order_acquire)) return row;
   MutexLock lock(mtx_);
   while (row < rows.size() && StringRef(rows[row].data, rows[row].keyLength).lt(key_)) ++row;
@@ -46,7 +46,7 @@ bool Scanner::TakeRows(size_t most, ScannedRows* rows) {
   if (most == 0) return true;
   if (!current_) return false;
   const std::vector<FetchedRow>& all = current_->rows();
-  nextRow_ = skipAhead_.FirstWanted(all, nextRow_);
+  nextRow_ = skipAhead_.SkipToWanted(all, nextRow_);
   if (nextRow_ == all.size()) return false;
   *rows = ScannedRows(all).subspan(nextRow_, std::min(most, all.size() - nextRow_));
   nextRow_ += rows->size();
@@ -141,17 +141,17 @@ void Scanner::ReadAhead(bool mayWait) {
     AsyncTaskExecutor::Run([this, patience = SoftTries::Current()] {
       const SoftTries soft(patience);
       const RunsCallbacks here;  // one of them may wait for this thread
-      while (HasReadAhead(fetch_.Wait(*client_))) {
+      while (TakeReadAhead(fetch_.Wait(*client_))) {
       }
     });
   } else {
-    fetch_.Start(*client_, &HasReadAhead, this);
+    fetch_.Start(*client_, &TakeReadAhead, this);
   }
 }
 
 // A waiting caller will take the rows at once. So the next fetch is started even before it wakes
 // up.
-bool Scanner::HasReadAhead(int err) {
+bool Scanner::TakeReadAhead(int err) {
   MutexLock lock(mtx_);
   TakeFetched(err);
   isFetching_ = awaited_ && !isFinished_;
@@ -160,11 +160,11 @@ bool Scanner::HasReadAhead(int err) {
   return isFetching_;
 }
 
-void Scanner::HasReadAhead(void* scanner, int err) {
+void Scanner::TakeReadAhead(void* scanner, int err) {
   auto* const self = static_cast<Scanner*>(scanner);
-  if (!self->HasReadAhead(err)) return;
+  if (!self->TakeReadAhead(err)) return;
   const ActAs user(self->user_);
-  self->fetch_.Start(*self->client_, &HasReadAhead, self);
+  self->fetch_.Start(*self->client_, &TakeReadAhead, self);
 }
 
 size_t Scanner::MemoryUsage() {

@@ -40,7 +40,7 @@ class SkipAheadKey {
   std::string Get();  // empty: none
   // The index of the first row, from `row` on, that the program wants. Once there is one, the key
   // is used up.
-  size_t FirstWanted(const std::vector<FetchedRow>& rows, size_t row);
+  size_t SkipToWanted(const std::vector<FetchedRow>& rows, size_t row);
 
  private:
   std::atomic<bool> isSet_{false};
@@ -65,7 +65,7 @@ class Scanner {
   void Close();
   void CloseAsync(DispatchCallback cb, void* arg);
 
-  // Continues at this key, unless the scan is already past it.
+  // Continues at this key, unless the scan is already past it. The caller needs no lock.
   void SetNextRowLocked(const StringRef& key) { skipAhead_.Set(key); }
   // For a scanner that replaces another one.
   void SkipLike(Scanner& other) { skipAhead_.Set(other.skipAhead_.Get()); }
@@ -121,8 +121,8 @@ class Scanner {
   bool TakeBuffer() VEXA_REQUIRES(mtx_);
   void ReadAhead(bool mayWait);
   // Returns whether to start another fetch.
-  bool HasReadAhead(int err);
-  static void HasReadAhead(void* scanner, int err);
+  bool TakeReadAhead(int err);
+  static void TakeReadAhead(void* scanner, int err);
   void AwaitFetch() VEXA_REQUIRES(mtx_);
   size_t Fetched(int err);
   void FetchEnded(int err);
