@@ -297,6 +297,19 @@ TEST_F(PutsTest, RowsBehindALostOneFailSoon) {
   EXPECT_EQ(Stored(), (Model{{"a", "3"}}));
 }
 
+// The time for slow answers counts, too.
+TEST_F(PutsTest, RowsThatSlowServersRefuseFailInTime) {
+  const test::FastTime fast;
+  cluster_->Log();
+  cluster_->Inject({.program = DBServerProgramId,
+                    .procedure = PutProc,
+                    .times = -1,
+                    .status = ESTALE,
+                    .delayMs = 30});  // a second or more
+  EXPECT_EQ(PutNow("a", "1"), ESTALE);
+  EXPECT_LT(cluster_->Requests(DBServerProgramId, PutProc).size(), 15u);  // 18 without it
+}
+
 // A tablet that was busy or had no server for long may still be refused for a moment, as it has
 // moved.
 TEST_F(PutsTest, RowsFollowATabletThatWasAwayBeforeItMoved) {

@@ -386,7 +386,10 @@ void PutSender::Again(const BatchedPutOp& op, std::vector<uint32_t> rows,
     next.why = verdict;
     next.staleTablet = op.tablet->fid_;
     const bool wasStale = op.why.IsFinal(op.staleTablet, op.tablet->fid_);
-    next.staleMs = (wasStale ? op.staleMs : 0) + verdict.delayMs;
+    // Who hasn't answered for longer may have had no server.
+    constexpr int64_t kMostAnswerMs = 1000;
+    const int64_t answerMs = std::min(clk::MonoMs() - op.dueMs, kMostAnswerMs);
+    next.staleMs = (wasStale ? op.staleMs + answerMs : 0) + verdict.delayMs;
   }
   ops_.push_back(std::move(next));
 }

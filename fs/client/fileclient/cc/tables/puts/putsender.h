@@ -78,7 +78,7 @@ class PutSender {
 
     TabletVerdict why = {};  // why the tablet must be looked up
     Fid staleTablet = {};
-    int64_t staleMs = 0;  // the pauses since the tablet was first refused; others don't count
+    int64_t staleMs = 0;  // how long it has been refused, without the time when it had no server
   };
 
   void Prepare();
