@@ -47,7 +47,7 @@ struct Gate {
 class TestBuffer : public WriteBuffer {
  public:
   explicit TestBuffer(Gate* gate, Target target = {}) : gate_(gate), target_(target) {}
-  Target FindTarget() override { return target_; }
+  Target ChooseTarget() override { return target_; }
   int FlushWrite(JniEnvSlot) override {
     EXPECT_TRUE(WriteQueue::OnFlusher());
     EXPECT_FALSE(AsyncTaskExecutor::MayBlockHere());
@@ -224,7 +224,7 @@ TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
 TEST_F(WriteQueueLanes, BuffersThatFindNoTargetHoldUpNoOthers) {
   struct Lost : TestBuffer {
     using TestBuffer::TestBuffer;
-    Target FindTarget() override {
+    Target ChooseTarget() override {
       FlushWrite(nullptr);
       return {};
     }

@@ -97,9 +97,9 @@ void ContainerLanes::Tick() {
   Begin();
 }
 
-void ContainerLanes::FindAgain() {
+void ContainerLanes::RequeueWaiting() {
   mtx_.Lock();
-  findsAgain_ = false;
+  requeues_ = false;
   turns_.Second();
   Begin();
   if (isOrdered_) return;  // new jobs could overtake them
@@ -130,7 +130,7 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
     }
   }
   const bool ticks = turns_.NeedsTick() && !std::exchange(ticks_, true);
-  const bool findsAgain = turns_.HasWaiting() && !std::exchange(findsAgain_, true);
+  const bool requeues = turns_.HasWaiting() && !std::exchange(requeues_, true);
   mtx_.Unlock();
 
   for (const auto& [job, at] : others) {
@@ -140,7 +140,7 @@ GlobalDispatchWA* ContainerLanes::Begin(Place* place, const GlobalDispatchWA* wa
     workers_.RunAfter(ms, Workers::MakeStep([this, look] { (this->*look)(); }));
   };
   if (ticks) later(Turns::kTickMs, &ContainerLanes::Tick);
-  if (findsAgain) later(1000, &ContainerLanes::FindAgain);
+  if (requeues) later(1000, &ContainerLanes::RequeueWaiting);
   return mine;
 }
 

@@ -67,7 +67,7 @@ class ContainerLanes {
   void Serve(GlobalDispatchWA* job, const Place& place);
   void Tick();  // see Turns
   // Runs a second after a job has begun to wait: it may belong to another server by now.
-  void FindAgain();
+  void RequeueWaiting();
 
   static thread_local Thread* thisThread_;
 
@@ -79,7 +79,7 @@ class ContainerLanes {
   // Containers whose master is being looked up, and the jobs that came meanwhile.
   std::map<ContainerKey, StepList> lookUps_ VEXA_GUARDED_BY(mtx_);
   bool ticks_ VEXA_GUARDED_BY(mtx_) = false;
-  bool findsAgain_ VEXA_GUARDED_BY(mtx_) = false;
+  bool requeues_ VEXA_GUARDED_BY(mtx_) = false;
 };
 
 }  // namespace vexa::fs

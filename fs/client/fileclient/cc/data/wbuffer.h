@@ -105,7 +105,7 @@ class WriteTurn : public WriteBuffer {
   WriteTurn(Inode* inode, uint32_t cid, bool isUrgent)
       : inode_(InodeRef::Share(inode)), cid_(cid), isUrgent_(isUrgent) {}
 
-  Target FindTarget() override {
+  Target ChooseTarget() override {
     return {inode_->client(), isUrgent_ ? Turns::Urgent(cid_) : cid_};
   }
   int FlushWrite(JniEnvSlot env) override;

@@ -70,7 +70,7 @@ void WriteQueue::Send(WriteBuffer* buffer) {
     MutexLock lock(mtx_);
     hasRoom_.NotifyAll();
   }
-  const WriteBuffer::Target target = buffer->FindTarget();
+  const WriteBuffer::Target target = buffer->ChooseTarget();
   if (target.client && !ContainerLanes::GoOn(target.client, target.cid, &buffer->link_)) return;
   QueueSize() -= 1;
   if (const int err = buffer->FlushWrite(&env)) TRACE(Client, ERROR, "WriteBuf null/err. %d", err);

@@ -31,7 +31,7 @@ class WriteBuffer {
   };
   // Runs on a flusher before FlushWrite, and again every second while the buffer waits, because the
   // data may have to go elsewhere by then.
-  virtual Target FindTarget() { return {}; }
+  virtual Target ChooseTarget() { return {}; }
   // Sends the data; runs on a flusher. 0 or an errno, which the queue only traces.
   virtual int FlushWrite(JniEnvSlot env) = 0;
   // The queue is done with it and won't touch it again, unless this queues it again.

@@ -29,7 +29,8 @@ struct TabletVerdict {
   int error = 0;
   int64_t delayMs = 0;
 
-  // For use after the look-up: when a stale tablet is found again, further tries won't help.
+  // For use after the look-up: true when a stale tablet is found again. Then further tries hardly
+  // help; only put buffers go on for a few seconds.
   bool IsFinal(const Fid& before, const Fid& found) const;
 };
 

@@ -12,7 +12,7 @@
 
 namespace vexa::fs {
 
-int RefuseStreams(std::initializer_list<StreamsFault> faults) {
+int FirstStreamsFault(std::initializer_list<StreamsFault> faults) {
   for (const StreamsFault& fault : faults) {
     if (!fault.isFault) continue;
     fputs(fault.text, stderr);
@@ -46,10 +46,10 @@ static const char* WrongText(OndrelMagic::Tag tag) {
   return "";
 }
 
-int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
-                 std::initializer_list<StreamsFault> others) {
-  if (RefuseStreams({{!handle, missing}}) || RefuseStreams(others)) return EINVAL;
-  if (!Is(tag, handle)) return RefuseStreams({{true, WrongText(tag)}});
+int HandleFault(OndrelMagic::Tag tag, const void* handle, const char* missing,
+                std::initializer_list<StreamsFault> others) {
+  if (FirstStreamsFault({{!handle, missing}}) || FirstStreamsFault(others)) return EINVAL;
+  if (!Is(tag, handle)) return FirstStreamsFault({{true, WrongText(tag)}});
   const bool needsThreads = tag == OndrelMagic::kConsumer || tag == OndrelMagic::kProducer;
   return needsThreads && IsForkedCopy() ? Result(ESTALE) : 0;
 }
@@ -57,9 +57,9 @@ int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
                                const char* noId) {
   constexpr OndrelMagic::Tag kTag = OndrelMagic::kTopicPartition;
-  if (RefuseHandle(kTag, tp, WrongText(kTag))) return nullptr;  // for null, too
+  if (HandleFault(kTag, tp, WrongText(kTag))) return nullptr;  // for null, too
   auto* const feed = ObjectOf<OndrelTopicFeed>(tp);
-  if (RefuseStreams({{feed->topicFeedID() < 0, noId}})) return nullptr;
+  if (FirstStreamsFault({{feed->topicFeedID() < 0, noId}})) return nullptr;
   feed->Normalize(client.clusterPath());
   return feed;
 }
@@ -82,30 +82,30 @@ using namespace vexa::fs;
 // ---- Configurations
 
 int32_t streams_config_create(streams_config_t* config) {
-  if (RefuseStreams({{!config, "Config is NULL\n"}})) return EINVAL;
+  if (FirstStreamsFault({{!config, "Config is NULL\n"}})) return EINVAL;
   *config = ToHandle(new OndrelConfig());
   return 0;
 }
 
-static int RefuseConfig(streams_config_t config, std::initializer_list<StreamsFault> others = {}) {
-  return RefuseHandle(OndrelMagic::kConfig, config, "Streams config is NULL\n", others);
+static int ConfigFault(streams_config_t config, std::initializer_list<StreamsFault> others = {}) {
+  return HandleFault(OndrelMagic::kConfig, config, "Streams config is NULL\n", others);
 }
 
 int32_t streams_config_set(streams_config_t c, const char* param_name, const char* value) {
-  if (RefuseConfig(c, {{!param_name, "Param name is NULL\n"}, {!value, "Param value is NULL\n"}})) {
+  if (ConfigFault(c, {{!param_name, "Param name is NULL\n"}, {!value, "Param value is NULL\n"}})) {
     return EINVAL;
   }
   return ObjectOf<OndrelConfig>(c)->SetConfigParam(param_name, value);
 }
 
 int32_t streams_config_destroy(streams_config_t config) {
-  if (RefuseConfig(config)) return EINVAL;
+  if (ConfigFault(config)) return EINVAL;
   delete ObjectOf<OndrelConfig>(config);
   return 0;
 }
 
 int32_t streams_config_print(streams_config_t config) {
-  if (RefuseConfig(config)) return EINVAL;
+  if (ConfigFault(config)) return EINVAL;
   ObjectOf<OndrelConfig>(config)->Print();
   return 0;
 }
@@ -115,11 +115,11 @@ int32_t streams_config_print(streams_config_t config) {
 int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
                                        streams_topic_partition_t* tp) {
   std::string_view stream, topic;
-  if (RefuseStreams({{!topic_name, "Topic name is NULL\n"},
-                     {topic_name && !*topic_name, "Topic name has length zero\n"},
-                     {partition_id < -1, "Partition id can not be negative\n"},
-                     {!tp, "Partition is NULL\n"}}) ||
-      RefuseStreams(
+  if (FirstStreamsFault({{!topic_name, "Topic name is NULL\n"},
+                         {topic_name && !*topic_name, "Topic name has length zero\n"},
+                         {partition_id < -1, "Partition id can not be negative\n"},
+                         {!tp, "Partition is NULL\n"}}) ||
+      FirstStreamsFault(
           {{!CheckFullPathIsValid(topic_name, &stream, &topic), "Topic name is not valid\n"}})) {
     return EINVAL;
   }
@@ -127,26 +127,26 @@ int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
   return 0;
 }
 
-static int RefusePartition(streams_topic_partition_t tp,
-                           std::initializer_list<StreamsFault> others = {}) {
-  return RefuseHandle(OndrelMagic::kTopicPartition, tp, "Topic partition is NULL\n", others);
+static int PartitionFault(streams_topic_partition_t tp,
+                          std::initializer_list<StreamsFault> others = {}) {
+  return HandleFault(OndrelMagic::kTopicPartition, tp, "Topic partition is NULL\n", others);
 }
 
 int32_t streams_topic_partition_destroy(streams_topic_partition_t tp) {
-  if (RefusePartition(tp)) return EINVAL;
+  if (PartitionFault(tp)) return EINVAL;
   delete ObjectOf<OndrelTopicFeed>(tp);
   return 0;
 }
 
 int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
                                                const char** topic_name) {
-  if (RefusePartition(tp, {{!topic_name, "Topic name is NULL\n"}})) return EINVAL;
+  if (PartitionFault(tp, {{!topic_name, "Topic name is NULL\n"}})) return EINVAL;
   *topic_name = ObjectOf<OndrelTopicFeed>(tp)->knownFullName().data();  // ends with a NUL
   return 0;
 }
 
 int32_t streams_topic_partition_get_partition_id(streams_topic_partition_t tp, int* partition_id) {
-  if (RefusePartition(tp, {{!partition_id, "Partition id is NULL\n"}})) return EINVAL;
+  if (PartitionFault(tp, {{!partition_id, "Partition id is NULL\n"}})) return EINVAL;
   *partition_id = ObjectOf<OndrelTopicFeed>(tp)->topicFeedID();
   return 0;
 }
@@ -164,7 +164,7 @@ bool streams_is_full_path_valid(const char* fullPath, bool* isRegex) {
 }
 
 int32_t streams_vexa_build_version_get(char** version) {
-  if (RefuseStreams({{!version, "Version is NULL\n"}})) return EINVAL;
+  if (FirstStreamsFault({{!version, "Version is NULL\n"}})) return EINVAL;
   *version = NewText(getVexaBuildVersion());
   return 0;
 }

@@ -43,7 +43,7 @@ struct StreamsFault {
   const char* text;
 };
 // Prints the first fault to standard error and returns EINVAL; 0 without a fault.
-int RefuseStreams(std::initializer_list<StreamsFault> faults);
+int FirstStreamsFault(std::initializer_list<StreamsFault> faults);
 
 // False for null and, as far as the memory still shows it, for a destroyed object.
 inline bool Is(OndrelMagic::Tag tag, const void* handle) {
@@ -51,11 +51,11 @@ inline bool Is(OndrelMagic::Tag tag, const void* handle) {
 }
 // Checks for null before the call's other faults, and for a handle of another kind after them.
 // ESTALE for consumers and producers in a forked child, which has none of their threads.
-int RefuseHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
-                 std::initializer_list<StreamsFault> others = {});
-inline int RefuseConsumer(streams_consumer_t consumer,
-                          std::initializer_list<StreamsFault> others = {}) {
-  return RefuseHandle(OndrelMagic::kConsumer, consumer, "consumer handle is NULL\n", others);
+int HandleFault(OndrelMagic::Tag tag, const void* handle, const char* missing,
+                std::initializer_list<StreamsFault> others = {});
+inline int ConsumerFault(streams_consumer_t consumer,
+                         std::initializer_list<StreamsFault> others = {}) {
+  return HandleFault(OndrelMagic::kConsumer, consumer, "consumer handle is NULL\n", others);
 }
 
 // A text that the caller may leave out.

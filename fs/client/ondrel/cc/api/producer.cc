@@ -13,12 +13,12 @@ using namespace vexa::fs;
 
 namespace {
 
-int RefuseProducer(streams_producer_t producer, std::initializer_list<StreamsFault> others = {}) {
-  return RefuseHandle(OndrelMagic::kProducer, producer, "producer handle is NULL\n", others);
+int ProducerFault(streams_producer_t producer, std::initializer_list<StreamsFault> others = {}) {
+  return HandleFault(OndrelMagic::kProducer, producer, "producer handle is NULL\n", others);
 }
-int RefuseProducerRecord(streams_producer_record_t pr,
-                         std::initializer_list<StreamsFault> others = {}) {
-  return RefuseHandle(OndrelMagic::kProducerRecord, pr, "producer record is NULL\n", others);
+int ProducerRecordFault(streams_producer_record_t pr,
+                        std::initializer_list<StreamsFault> others = {}) {
+  return HandleFault(OndrelMagic::kProducerRecord, pr, "producer record is NULL\n", others);
 }
 
 }  // namespace
@@ -27,7 +27,7 @@ int RefuseProducerRecord(streams_producer_record_t pr,
 
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (RefuseStreams(
+  if (FirstStreamsFault(
           {{!producer, "Producer is NULL\n"},
            {config && !Is(OndrelMagic::kConfig, config), "Invalid streams_config_t\n"}})) {
     return EINVAL;
@@ -35,14 +35,14 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
   if (IsForkedCopy()) return Result(ESTALE);
   OndrelProducer* const made =
       OndrelProducer::GetProducer({.config = config ? ObjectOf<OndrelConfig>(config) : nullptr});
-  if (RefuseStreams({{!made, "OndrelProducer::GetProducer returned NULL\n"}})) return EINVAL;
+  if (FirstStreamsFault({{!made, "OndrelProducer::GetProducer returned NULL\n"}})) return EINVAL;
   *producer = ToHandle(made);
   return 0;
 }
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = RefuseHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
+  if (const int err = HandleFault(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
     return err;
   }
   return Result(Hold<OndrelProducer>(producer)->Close());
@@ -50,15 +50,15 @@ int32_t streams_producer_destroy(streams_producer_t producer) {
 
 int32_t streams_producer_flush(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = RefuseProducer(producer)) return err;
+  if (const int err = ProducerFault(producer)) return err;
   return Result(Hold<OndrelProducer>(producer)->Flush());
 }
 
 int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
                                             int* num_partitions) {
   const CallTrace call(TraceModule::StreamsClient, topic_name);
-  if (const int err = RefuseProducer(producer, {{!topic_name, "topic name is NULL\n"},
-                                                {!num_partitions, "num_partitions is NULL\n"}})) {
+  if (const int err = ProducerFault(producer, {{!topic_name, "topic name is NULL\n"},
+                                               {!num_partitions, "num_partitions is NULL\n"}})) {
     return err;
   }
   *num_partitions = 0;
@@ -68,7 +68,7 @@ int32_t streams_producer_get_num_partitions(streams_producer_t producer, const c
 }
 
 int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count) {
-  if (const int err = RefuseProducer(producer, {{!count, "count is NULL\n"}})) return err;
+  if (const int err = ProducerFault(producer, {{!count, "count is NULL\n"}})) return err;
   *count = 0;
   Hold<OndrelProducer>(producer)->GetSendBuffersSize(count);
   return 0;
@@ -78,7 +78,7 @@ int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* 
 
 int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_record_t record,
                                   streams_producer_cb cb, void* cb_ctx, bool block) {
-  if (RefuseStreams(
+  if (FirstStreamsFault(
           {{!producer, "producer handle is NULL\n"},
            {!record, "record handle is NULL\n"},
            {!cb, "callback is NULL\n"},
@@ -88,7 +88,7 @@ int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_
   }
   if (IsForkedCopy()) return Result(ESTALE);
   auto* const toSend = ObjectOf<ProducerRecordC>(record);
-  if (RefuseStreams(
+  if (FirstStreamsFault(
           {{!toSend->SetInUse(), "Cannot send the record again before callback is returned\n"}})) {
     return EINVAL;
   }
@@ -116,12 +116,12 @@ int32_t streams_producer_record_create_v10(streams_topic_partition_t tp, const v
                                            uint32_t key_size, const void* value,
                                            uint32_t value_size, int64_t timestamp,
                                            streams_producer_record_t* pr) {
-  if (RefuseHandle(OndrelMagic::kTopicPartition, tp, "topic partition is NULL\n",
-                   {{!value && value_size, "value is NULL\n"},
-                    {value && !value_size, "value is not NULL but value size is 0\n"},
-                    {key && !key_size, "key is not NULL, but size is zero\n"},
-                    {!key && key_size, "key is NULL\n"},
-                    {!pr, "producer record is NULL\n"}})) {
+  if (HandleFault(OndrelMagic::kTopicPartition, tp, "topic partition is NULL\n",
+                  {{!value && value_size, "value is NULL\n"},
+                   {value && !value_size, "value is not NULL but value size is 0\n"},
+                   {key && !key_size, "key is not NULL, but size is zero\n"},
+                   {!key && key_size, "key is NULL\n"},
+                   {!pr, "producer record is NULL\n"}})) {
     return EINVAL;
   }
   *pr = ToHandle(new ProducerRecordC(ObjectOf<OndrelTopicFeed>(tp),
@@ -137,9 +137,9 @@ int32_t streams_producer_record_create(streams_topic_partition_t tp, const void*
 }
 
 int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
-  if (RefuseProducerRecord(pr)) return EINVAL;
+  if (ProducerRecordFault(pr)) return EINVAL;
   auto* const record = ObjectOf<ProducerRecordC>(pr);
-  if (RefuseStreams(
+  if (FirstStreamsFault(
           {{record->IsInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
     return EINVAL;
   }
@@ -149,7 +149,7 @@ int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
 
 int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void** key,
                                         uint32_t* key_size) {
-  if (RefuseProducerRecord(pr, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
+  if (ProducerRecordFault(pr, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->key(), key, key_size);
@@ -158,8 +158,8 @@ int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void
 
 int32_t streams_producer_record_get_value(streams_producer_record_t pr, const void** value,
                                           uint32_t* value_size) {
-  if (RefuseProducerRecord(pr,
-                           {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
+  if (ProducerRecordFault(pr,
+                          {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->value(), value, value_size);
@@ -168,13 +168,13 @@ int32_t streams_producer_record_get_value(streams_producer_record_t pr, const vo
 
 int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr,
                                                     streams_topic_partition_t* tp) {
-  if (RefuseProducerRecord(pr, {{!tp, "topic_partition_t is NULL\n"}})) return EINVAL;
+  if (ProducerRecordFault(pr, {{!tp, "topic_partition_t is NULL\n"}})) return EINVAL;
   *tp = ToHandle(ObjectOf<ProducerRecordCommon>(pr)->topicFeed());
   return 0;
 }
 
 int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp) {
-  if (RefuseProducerRecord(pr, {{!timestamp, "timestamp ptr is NULL\n"}})) return EINVAL;
+  if (ProducerRecordFault(pr, {{!timestamp, "timestamp ptr is NULL\n"}})) return EINVAL;
   *timestamp = ObjectOf<ProducerRecordCommon>(pr)->timestamp();
   return 0;
 }

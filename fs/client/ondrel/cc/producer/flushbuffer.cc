@@ -92,7 +92,7 @@ OndrelFlushBuffer::~OndrelFlushBuffer() {
   for (ProducerRecordBatch* b = batches_; b;) delete std::exchange(b, b->next_);
 }
 
-WriteBuffer::Target OndrelFlushBuffer::FindTarget() {
+WriteBuffer::Target OndrelFlushBuffer::ChooseTarget() {
   if (err_ == 0 && !stream_) err_ = OpenStream();
   if (err_ || unsent_.empty()) return {};
   key_ = MakeKey();

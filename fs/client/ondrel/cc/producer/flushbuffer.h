@@ -40,7 +40,7 @@ class OndrelFlushBuffer final : public WriteBuffer {
                     int numBatches, uint64_t size, int err);
   ~OndrelFlushBuffer() override;
 
-  Target FindTarget() override;
+  Target ChooseTarget() override;
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
 

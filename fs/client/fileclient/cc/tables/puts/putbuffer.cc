@@ -75,7 +75,7 @@ bool DbClntPutBuffer::HasStream(uint64_t streamId) const {
   return std::find(streams.begin(), streams.end(), streamId) != streams.end();
 }
 
-WriteBuffer::Target DbClntPutBuffer::FindTarget() {
+WriteBuffer::Target DbClntPutBuffer::ChooseTarget() {
   if (!sender) sender = std::make_unique<PutSender>(this);
   return {inode->client(), sender->ChooseContainer()};
 }

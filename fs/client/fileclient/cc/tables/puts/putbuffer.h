@@ -88,7 +88,7 @@ class DbClntPutBuffer final : public WriteBuffer {
   bool Overlaps(const StringRef& start, const StringRef& end) const;
   bool HasStream(uint64_t streamId) const;
 
-  Target FindTarget() override;
+  Target ChooseTarget() override;
   int FlushWrite(JniEnvSlot env) override;
   void Free(JniEnvSlot env) override;
 

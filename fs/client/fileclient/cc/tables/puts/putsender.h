@@ -86,7 +86,7 @@ class PutSender {
   int Route(BatchedPutOp* op);
   void Send(BatchedPutOp op);
   void TakeReply(const BatchedPutOp& op, const PutResponse& reply);
-  // Sends these rows of the operation again after a pause, unless the verdict is final.
+  // Sends these rows of the operation again after a pause, unless the verdict is kDone.
   void Again(const BatchedPutOp& op, std::vector<uint32_t> rows, const TabletVerdict& verdict);
   void Fail(const std::vector<uint32_t>& rows, int err);
   PutRequest* RequestFor(const BatchedPutOp& op, std::vector<iovec>* iov);
