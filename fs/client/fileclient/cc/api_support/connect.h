@@ -1,5 +1,6 @@
 // Finds the client of a cluster by the cluster's name, a host, a URI or a path. All connections to
-// a cluster share its client. Each connect has to be followed by a ReleaseClient.
+// a cluster share its client. Each connect has to be followed by a ReleaseClient. The code is in
+// connect.cc, client_registry.cc and uri.cc.
 #pragma once
 
 #include <memory>

@@ -1,6 +1,6 @@
 // Whole operations on absolute paths that change nothing. Like everything in path_*.h they wait for
 // servers, act for the thread's user, follow paths into other clusters unless they say otherwise,
-// and return 0 or an errno.
+// and return 0 or an errno. The code is in path_attr.cc and path_fid.cc.
 #pragma once
 
 #include <string>

@@ -1,4 +1,5 @@
-// Whole operations on absolute paths that open or create something: see path_attr.h.
+// Whole operations on absolute paths that open or create something: see path_attr.h. The code is in
+// path_open.cc and path_make.cc.
 #pragma once
 
 #include <memory>

@@ -69,8 +69,9 @@ std::string PathIn(const VexClient& client, std::string_view uri) {
   return path.empty() ? "/" : std::string(path);
 }
 
-// Whether to run the operation again, after forgetting its path. Only once.
-static bool MustRepeat(const PathTry& at, int err, bool* forgot) {
+// Forgets the path if what was remembered of it proved old, but only once. If it returns true, the
+// operation has to run again.
+static bool ForgetStalePath(const PathTry& at, int err, bool* forgot) {
   if (*forgot || !(err == ESTALE || (err == ENOENT && at.usedCaches))) return false;
   const Fid start = at.startFid ? *at.startFid : at.client.GetRootFid();
   std::string_view parent, name;
@@ -87,7 +88,7 @@ int RunOnPathHere(VexClient& client, std::string_view path, const PathOp& op,
   for (bool forgot = false;;) {
     PathTry at{.client = client, .path = std::string(path), .startFid = startFid};
     const int err = op(at);
-    if (MustRepeat(at, err, &forgot)) continue;
+    if (ForgetStalePath(at, err, &forgot)) continue;
     *trailPath = std::move(at.trailPath);
     return err;
   }
@@ -111,7 +112,7 @@ int RunOnPath(VexClient* client, std::string_view path, const PathOp& op, Client
       forgot = false;
       continue;
     }
-    if (MustRepeat(at, err, &forgot)) continue;
+    if (ForgetStalePath(at, err, &forgot)) continue;
     if (other) *other = std::move(use);
     return err;
   }

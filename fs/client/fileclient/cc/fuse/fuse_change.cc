@@ -32,7 +32,7 @@ struct MkdirCall : FuseTwin<MkdirCall> {
     if (!dir || !name || !childFid || !out) return EINVAL;
     home = op.parent = FidOf(*dir);
     op.name = name;
-    IsAbout(op.parent, op.name);
+    SetSubject(op.parent, op.name);
     op.attr.mask = static_cast<uint32_t>(mask);
     op.attr.mode = static_cast<uint32_t>(mode);
     op.attr.canCompress = compress;
@@ -63,7 +63,7 @@ struct SymlinkCall : FuseTwin<SymlinkCall> {
     home = link.op.parent = FidOf(*dir);
     link.op.name = name;
     link.op.target = target;
-    IsAbout(link.op.parent, link.op.name);
+    SetSubject(link.op.parent, link.op.name);
     child = childFid;
     attr = out;
     return 0;
@@ -87,7 +87,7 @@ struct LinkCall : FuseTwin<LinkCall> {
     home = link.op.source = FidOf(*file);
     link.op.parent = FidOf(*dir);
     link.op.name = name;
-    IsAbout(link.op.parent, link.op.name);
+    SetSubject(link.op.parent, link.op.name);
     attr = out;
     return 0;
   }
@@ -146,7 +146,7 @@ struct RenameCall : FuseTwin<RenameCall> {
     op.dstParent = FidOf(*dstDir);
     op.srcName = srcName;
     op.dstName = dstName ? dstName : srcName;
-    IsAbout(op.srcParent, op.srcName, &op.dstName);
+    SetSubject(op.srcParent, op.srcName, &op.dstName);
     op.askSource = !waits();
     return 0;
   }

@@ -126,10 +126,10 @@ class FuseCall : public FileCall<Self> {
 
   // For a call that ends before Start: its callback runs on the caller's thread, which waits for
   // the calls under way if it disconnects there.
-  void IsRefused() { --std::exchange(fs_, nullptr)->callsUnderWay; }
+  void StopCounting() { --std::exchange(fs_, nullptr)->callsUnderWay; }
 
   // For calls on an entry of a directory; the names last as long as the call.
-  void IsAbout(const Fid& dir, const std::string& entry, const std::string* newName = nullptr) {
+  void SetSubject(const Fid& dir, const std::string& entry, const std::string* newName = nullptr) {
     entry_ = {dir, entry.c_str(), newName ? newName->c_str() : nullptr};
   }
   CallSubject subject(const Fid& file) const { return entry_.entry ? entry_ : CallSubject{file}; }

@@ -93,7 +93,7 @@ struct LookupCall : FuseTwin<LookupCall> {
     if (!pFid || !name || !retFid) return EINVAL;
     home = FidOf(*pFid);
     lookup.path = name;
-    IsAbout(home, lookup.path);
+    SetSubject(home, lookup.path);
     child = retFid;
     attr = out;
     return 0;
@@ -132,7 +132,7 @@ struct GetAttrPathCall : FuseTwin<GetAttrPathCall> {
   int Set(const char* path, FuseFid* retFid, FuseFileAttr* out) {
     if (!path || std::string_view(path) != "/" || !retFid || !out) return EINVAL;
     lookup.path = path;
-    IsAbout(home, lookup.path);
+    SetSubject(home, lookup.path);
     lookup.options = {.resolveLast = false, .needAttrs = true};
     fid = retFid;
     attr = out;

@@ -79,7 +79,7 @@ struct CreateCall : FuseTwin<CreateCall> {
     if (!dir || !name) return EINVAL;
     home = op.parent = FidOf(*dir);
     op.name = name;
-    IsAbout(op.parent, op.name);
+    SetSubject(op.parent, op.name);
     op.needContainerSize = nameSizeInBytes != nullptr;
     op.isDevice = dev && mode & S_IFMT && !S_ISREG(mode);
     if (op.isDevice) {

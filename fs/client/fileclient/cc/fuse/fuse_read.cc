@@ -33,9 +33,9 @@ bool ChoosePast(hdfsFile file, uint64_t offset, uint32_t length, bool askPattern
 }
 
 // The kernel takes a short read for the end of the file, and fills its pages with zeros. So a read
-// that ends before the file's present size isn't returned. Instead, the outdated data is forgotten,
-// and the read is repeated.
-bool EndWasOld(hdfsFile file, uint64_t offset, uint32_t length, int64_t bytes) {
+// that ends before the file's present size isn't returned. Instead, this forgets the outdated data
+// and returns true, and the read is repeated.
+bool ForgetStaleEnd(hdfsFile file, uint64_t offset, uint32_t length, int64_t bytes) {
   if (bytes < 0 || bytes >= length) return false;
   Inode& inode = *file->file->inode();
   const uint64_t end = offset + static_cast<uint64_t>(bytes);
@@ -86,7 +86,7 @@ struct ReadCall : FuseTwin<ReadCall> {
   }
   void Done(int bytes) {
     PagesOut& out = read.out;
-    if (!isSecondTry && EndWasOld(file, out.pos, out.length, bytes)) {
+    if (!isSecondTry && ForgetStaleEnd(file, out.pos, out.length, bytes)) {
       DropPages(read.stream, out.pages, out.count);
       out = {.pos = out.pos, .length = out.length, .iov = out.iov, .pages = out.pages};
       isSecondTry = true;
@@ -146,7 +146,7 @@ tSize fuseRead(hdfsFS fs, hdfsFile file, void* buffer, size_t length, off_t offs
   if (!stream.Enter()) return Fail(EBADF);
   const bool past = dora ? file->reads->updateReadAhead(pos, count) : skip_cache != 0;
   int64_t bytes = Copy(stream, buffer, count, pos, past);
-  if (EndWasOld(file, pos, count, bytes)) bytes = Copy(stream, buffer, count, pos, true);
+  if (ForgetStaleEnd(file, pos, count, bytes)) bytes = Copy(stream, buffer, count, pos, true);
   stream.Leave();
   return Bytes(bytes);
 }

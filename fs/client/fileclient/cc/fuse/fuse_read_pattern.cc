@@ -108,6 +108,7 @@ namespace {
 std::atomic<uint32_t> maxRASessions{0};
 std::atomic<uint32_t> curRASessions{0};
 
+// Takes a session, if one is left.
 bool canReadAhead() {
   uint32_t count = curRASessions.load(std::memory_order_relaxed);
   while (count < maxRASessions.load(std::memory_order_relaxed)) {
@@ -124,7 +125,7 @@ FuseReads::FuseReads(InodePlus* stream, int flags, const Locks& locks)
     : stream_(stream), locks_(locks) {
   if (locks.lock || locks.asyncLock) stream->aheadGuard = this;
   if (!(flags & (O_DIRECT | O_DSYNC | O_SYNC))) {
-    const int pages = CacheSize();
+    const int pages = BeginSession();
     if (CanAllocCachedPages(pages)) {
       stream->cachePages = pages;
       return;
@@ -139,7 +140,7 @@ void FuseReads::EndSession() {
   if (std::exchange(raEnabled_, false)) --curRASessions;
 }
 
-int FuseReads::CacheSize() {
+int FuseReads::BeginSession() {
   constexpr uint64_t kSmallFile = 8 << 20;
   constexpr int kPages = 1024;
   const Inode& inode = *stream_->inode();
@@ -158,13 +159,13 @@ bool FuseReads::updateReadAhead(uint64_t offset, uint32_t length) {
   bool skipCache;
   uint32_t seen = 0;
   do {
-    skipCache = BlockIsRead(offset + seen);
+    skipCache = UpdateForBlock(offset + seen);
     seen += ReadPattern::kBlock;
   } while (seen < length);
   return skipCache;
 }
 
-bool FuseReads::BlockIsRead(uint64_t offset) {
+bool FuseReads::UpdateForBlock(uint64_t offset) {
   ReadPattern::Advice advice;
   {
     MutexLock lock(raLock_);

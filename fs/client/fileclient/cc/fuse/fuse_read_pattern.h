@@ -72,9 +72,11 @@ class FuseReads : public ReadAheadGuard {
   static void SetMaxRASessions(uint32_t count);
 
  private:
-  int CacheSize();
-  bool BlockIsRead(uint64_t offset);  // the same for one of them
+  // Takes one of the sessions if the file is worth it and one is left. Returns the pages that the
+  // stream may keep.
+  int BeginSession();
   void EndSession();
+  bool UpdateForBlock(uint64_t offset);  // updateReadAhead for one block
 
   InodePlus* const stream_;
   const Locks locks_;

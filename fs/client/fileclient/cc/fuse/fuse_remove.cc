@@ -36,7 +36,7 @@ struct RemoveCall : FuseTwin<RemoveCall> {
     if (!dir || !entry || !*entry) return EINVAL;
     home = FidOf(*dir);
     name = entry;
-    IsAbout(home, name);
+    SetSubject(home, name);
     isKnown = childFid != nullptr;
     if (childFid) child = FidOf(*childFid);
     recursive = withAll;

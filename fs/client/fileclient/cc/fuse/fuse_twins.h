@@ -78,7 +78,7 @@ class FuseTwin : public FuseCall<Self> {
     Self* const call = Self::Take(fs, true, caller.creds, caller.cb, caller.cbArg, Self::kRefusal);
     if (!call) return;
     if (const int err = call->Set(args...)) {
-      call->IsRefused();
+      call->StopCounting();
       call->Finish(err, Self::kRefusal);
     } else {
       call->Start(call->home);

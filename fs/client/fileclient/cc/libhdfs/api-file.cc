@@ -155,9 +155,9 @@ int CheckRead(hdfsFS fs, hdfsFile file, const void* buffer, tSize length) {
   return length < 0 ? Refuse("length cannot be negative") : 0;
 }
 
-// Nothing was read, but the file should have data there: its known end is outdated. If so, this
-// drops the cached pages and attributes.
-bool EndWasOld(InodePlus& stream, uint64_t pos) {
+// Nothing was read at `pos`. If the file should have data there, its known end is outdated: then
+// this drops the cached pages and attributes, and returns true.
+bool ForgetStaleEnd(InodePlus& stream, uint64_t pos) {
   Inode& inode = *stream.inode();
   if (pos >= inode.fileSize() || stream.flushBuffers() != 0) return false;
   inode.incrVersion(0);
@@ -168,7 +168,7 @@ bool EndWasOld(InodePlus& stream, uint64_t pos) {
 
 int64_t vexa::fs::ReadOn(InodePlus& stream, void* buffer, uint32_t length) {
   const int64_t bytes = stream.read(buffer, length);
-  const bool more = bytes == 0 && length && EndWasOld(stream, stream.Tell());
+  const bool more = bytes == 0 && length && ForgetStaleEnd(stream, stream.Tell());
   return more ? stream.read(buffer, length) : bytes;
 }
 
@@ -186,7 +186,7 @@ tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize 
   const auto pos = static_cast<uint64_t>(position);
   const auto count = static_cast<uint32_t>(length);
   int64_t bytes = stream.pread(pos, buffer, count);
-  if (bytes == 0 && count && EndWasOld(stream, pos)) bytes = stream.pread(pos, buffer, count);
+  if (bytes == 0 && count && ForgetStaleEnd(stream, pos)) bytes = stream.pread(pos, buffer, count);
   return Bytes(bytes);
 }
 

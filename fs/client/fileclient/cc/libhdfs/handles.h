@@ -1,5 +1,5 @@
 // The handles of the C file API, and what its functions share. Their public side is hdfs.h. A mount
-// uses the same handles.
+// uses the same handles. The code is in api-connect.cc, api-attrs.cc, api-file.cc and api-path.cc.
 #pragma once
 
 #include <atomic>
@@ -42,12 +42,16 @@ namespace vexa::fs {
 hdfsFS GetFSFromClient(VexClient* client, const char* user, uid_t uid);
 void SetFSHandleType(hdfsFS fs, hdfsHandleType type);
 
-// Returns the client, and sets the handle's user on the calling thread. Without a handle: null,
-// with a trace and EINVAL.
+// Beware: the next two differ in one letter. FS SETS THE THREAD'S USER, Fs DOESN'T: after it,
+// requests go out for whoever the thread acted for before.
+
+// Returns the client, and sets the handle's user on the calling thread, unless it is a mount's.
+// Without a handle: null, with a trace and EINVAL.
 VexClient* GetVexClntFromFS(hdfsFS fs);
 // Only finds the client. 0, or -1 as above.
 int GetVexClntFromFs(hdfsFS fs, VexClient** client);
-// For calls with a separate error for missing handles, EBADF.
+
+// GetVexClntFromFS, for calls with a separate error for missing handles, EBADF.
 VexClient* ClientOrEbadf(hdfsFS fs);
 
 inline bool IsOpen(hdfsFile file) { return file && file->file; }
