@@ -31,6 +31,7 @@ CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                            const std::string& UUID, std::string* keyMaterial);
 
 CK_RV getAESKeyNameWithCluster(const char* keyName, const char* clusterName, std::string* label);
+// These three also give a UUID to keys that have none: see readOrGiveUUID.
 CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                           const std::string& label, std::string* outUUID);
 // Fails if there are several keys with these names, unless the machine's configuration names one.
