@@ -68,6 +68,39 @@ TEST_F(P11UtilsTest, MakesAKeyOnlyOnce) {
   EXPECT_EQ(other, value);
 }
 
+TEST(KeyStep, AfterEachLook) {
+  const struct {
+    int look;
+    std::vector<std::string> named;
+    const char* made;
+    bool isSpare;
+    KeyStep step;
+  } cases[] = {
+      {0, {}, "", false, KeyStep::kMake},
+      {0, {"a"}, "", false, KeyStep::kLookAgain},
+      {1, {"a"}, "", false, KeyStep::kTake},
+      {1, {"a", "c"}, "", false, KeyStep::kLookAgain},
+      {1, {}, "", false, KeyStep::kLookAgain},
+      // With a key of its own. The store may show that late.
+      {1, {"b"}, "b", false, KeyStep::kTake},
+      {1, {}, "b", false, KeyStep::kLookAgain},
+      {1, {"a"}, "b", false, KeyStep::kGiveUpName},
+      {1, {"a", "b"}, "b", false, KeyStep::kGiveUpName},
+      {1, {"c"}, "b", false, KeyStep::kLookAgain},
+      {4, {"b", "c"}, "b", false, KeyStep::kLookAgain},
+      {5, {"b", "c"}, "b", false, KeyStep::kGiveUpName},
+      {6, {"b", "c"}, "b", false, KeyStep::kLookAgain},
+      // Which has given up the name.
+      {2, {"c"}, "b", true, KeyStep::kTake},
+      {5, {"a", "c"}, "b", true, KeyStep::kLookAgain},
+      {2, {}, "b", true, KeyStep::kNameAgain},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(JudgeLook(c.look, !c.named.empty(), c.named, c.made, c.isSpare), c.step)
+        << "case " << &c - cases;
+  }
+}
+
 // Each process finds no key at first. Either all are on one machine and name the key's UUID, so
 // that nobody could tell two keys apart, or each is on a machine of its own, with other settings.
 TEST_F(P11UtilsTest, SetUpsAtOnceGetTheSameKey) {

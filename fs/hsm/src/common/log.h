@@ -16,7 +16,7 @@ enum HsmLogLevel { kHsmError = 3, kHsmWarning = 4, kHsmInfo = 6, kHsmDebug = 7 }
 bool setLogLevel(const std::string& level);
 std::string getLogLevelString(int level);
 
-// The name of a return value of PKCS#11.
+// The name of a return value of PKCS#11. In p11_errors.cc.
 const char* get_p11_error_string(unsigned long rv);
 
 }  // namespace vexa::fs::hsm

@@ -69,17 +69,14 @@ void AddUses(KeyTemplate* key) {
   key->AddTrue(CKA_EXTRACTABLE);
 }
 
-// Gives the key with these names, or the one that `make` makes if there is none. Other machines may
-// do so at the same time, and servers of one store tell each other late: so a key is taken only if
-// it is the only one after a pause. Until then, whoever made one that hasn't the smallest UUID
-// calls it by its UUID. So does the last one if another key stays, as somebody may use that. If no
-// key has the name then, because another machine was slow, both get it back.
+// Gives the key with these names, or the one that `make` makes if there is none.
 template <typename F>
 CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* keyName,
                 const char* clusterName, F make, std::string* uuid) {
   constexpr int64_t kPauseMs = 1000;
-  constexpr int kPatience = 5, kLooks = 10;
-  std::string label, made, spare;  // the key from here: `made` while it has the name, else `spare`
+  constexpr int kLooks = 10;
+  std::string label, made;
+  bool isSpare = false;
   CK_RV error = getAESKeyNameWithCluster(keyName, clusterName, &label);
   if (error != CKR_OK) return error;
   int64_t pauseMs = 0;
@@ -91,22 +88,16 @@ CK_RV GetOrMake(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE session, const char* ke
     std::vector<std::string> named;
     // The first look reads no UUID, as another set-up may be about to give its key one.
     const CK_RV rv = getAESKeys(p11, session, label, look == 0 ? nullptr : &named);
-    if (rv == CKR_ATTRIBUTE_VALUE_INVALID) {
-      if (error != CKR_OK) return error;
-      if (look == 0) {
-        error = make(&made);  // many stores refuse a name that was taken meanwhile
-      } else if (!spare.empty() && renameAESKey(p11, session, spare, label) == CKR_OK) {
-        made.swap(spare);
-      }
-    } else if (rv != CKR_OK) {
-      return rv;
-    } else if (named.size() == 1 && (made.empty() || made == named[0])) {
+    const bool found = rv != CKR_ATTRIBUTE_VALUE_INVALID;
+    if (const CK_RV failure = found ? rv : error) return failure;
+    const KeyStep step = JudgeLook(look, found, named, made, isSpare);
+    if (step == KeyStep::kTake) {
       *uuid = named[0];
       return CKR_OK;
-    } else if (!made.empty() && (named[0] < made || look == kPatience) &&
-               renameAESKey(p11, session, made, made) == CKR_OK) {
-      made.swap(spare);
     }
+    if (step == KeyStep::kMake) error = make(&made);  // many stores refuse a name that is taken
+    if (step == KeyStep::kGiveUpName) isSpare = renameAESKey(p11, session, made, made) == CKR_OK;
+    if (step == KeyStep::kNameAgain) isSpare = renameAESKey(p11, session, made, label) != CKR_OK;
     pauseMs = kPauseMs + 2 * (clk::MonoMs() - start);  // others' calls take as long
   }
   error = getAESKey(p11, session, keyName, clusterName, uuid);  // logs which keys there are
@@ -119,6 +110,17 @@ bool IsRefusedTemplate(CK_RV rv) {
 }
 
 }  // namespace
+
+KeyStep JudgeLook(int look, bool found, const std::vector<std::string>& named,
+                  const std::string& made, bool isSpare) {
+  constexpr int kPatience = 5;
+  if (look == 0) return found ? KeyStep::kLookAgain : KeyStep::kMake;
+  if (!found) return isSpare ? KeyStep::kNameAgain : KeyStep::kLookAgain;
+  const bool competes = !made.empty() && !isSpare;
+  if (named.size() == 1 && (!competes || named[0] == made)) return KeyStep::kTake;
+  const bool yields = competes && (named[0] < made || look == kPatience);
+  return yields ? KeyStep::kGiveUpName : KeyStep::kLookAgain;
+}
 
 CK_RV generateAESKey(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, const char* keyName,
                      const char* clusterName, const char* inUUID, const char* inRekeyUUID,

@@ -31,6 +31,7 @@ CK_RV getKeyMaterialByUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                            const std::string& UUID, std::string* keyMaterial);
 
 CK_RV getAESKeyNameWithCluster(const char* keyName, const char* clusterName, std::string* label);
+// These three also give a UUID to keys that have none: see readOrGiveUUID.
 CK_RV getAESKeyUUIDByName(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession,
                           const std::string& label, std::string* outUUID);
 // Fails if there are several keys with these names, unless the machine's configuration names one.
@@ -78,6 +79,22 @@ CK_RV importAESKeyAndGetKeyMaterial(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSe
 // key gets a UUID here.
 CK_RV readOrGiveUUID(CK_FUNCTION_LIST* p11, CK_SESSION_HANDLE hSession, CK_OBJECT_HANDLE key,
                      std::string* outUUID);
+
+// ---- How set-ups at the same time agree on one key
+
+// What each does after a look at the keys with the name. Servers of one store tell each other late,
+// so it looks again after a pause.
+enum class KeyStep {
+  kLookAgain,
+  kMake,        // there is none
+  kTake,        // it is the only one
+  kGiveUpName,  // call the own key by its UUID: another's is smaller, or stays and may be in use
+  kNameAgain,   // no key has the name any more, as a slow machine has given it up, too
+};
+// `look` counts from 0. `named`: the UUIDs of the keys `found`, in order, from the second look on.
+// `made`: that of the own key, if there is one, which has given up the name if it `isSpare`.
+KeyStep JudgeLook(int look, bool found, const std::vector<std::string>& named,
+                  const std::string& made, bool isSpare);
 
 // ---- For the set-up
 

@@ -78,7 +78,7 @@ bool SimpleConfigLoader::string2bool(std::string text, bool* value) {
   return *value || text == "false";
 }
 
-static void TakeSetting(const std::string& key, const std::string& value, SettingValues* values) {
+static void ApplySetting(const std::string& key, const std::string& value, SettingValues* values) {
   bool flag;
   switch (Configuration::getType(key)) {
     case CONFIG_TYPE_STRING:
@@ -114,7 +114,7 @@ bool SimpleConfigLoader::loadConfiguration(SettingValues* values) {
     ++number;
     if (line.saysNothing) continue;
     if (line.IsSetting()) {
-      TakeSetting(std::string(line.key), std::string(line.value), values);
+      ApplySetting(std::string(line.key), std::string(line.value), values);
     } else {
       HSM_LOG(kHsmWarning, "Bad format on line %lu, skip", number);
     }

@@ -76,7 +76,7 @@ class SimpleConfigLoader : public ConfigLoader {
   static bool string2bool(std::string text, bool* value);
 };
 
-// The configured primary back end, read anew; empty when the settings can't be read.
+// The configured primary back end, after a reload of the settings; empty when that fails.
 std::string getBackendStoreType();
 
 }  // namespace vexa::fs::hsm
