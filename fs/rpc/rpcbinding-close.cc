@@ -226,19 +226,22 @@ void RpcBindingInstance::CloseForgotten() {
   }
 }
 
-bool RpcBindingInstance::CloseIdle(int newSocket) {
-  rlimit limit = {};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  const rlim_t eighth = limit.rlim_cur / 8;
-  const bool isLast = newSocket < 0;
-  if (!isLast && static_cast<rlim_t>(newSocket) < limit.rlim_cur - eighth) return false;
+bool RpcBindingInstance::CloseIdle(size_t least, size_t most) {
   std::vector<RpcConnection*> idle;
   RpcServer::Get(iid_, serverId_)->ForEachConnection([&idle](RpcConnection* conn) {
     if (IsIdle(*conn)) idle.push_back(conn);
   });
-  if (idle.size() < (isLast ? 1 : eighth)) return false;
+  if (idle.size() < least) return false;
+  idle.resize(std::min(idle.size(), most));
   for (RpcConnection* const conn : idle) conn->CloseConnection(ECONNRESET);
   return true;
+}
+
+void RpcBindingInstance::KeepDescriptorsFree(int newSocket) {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlim_t eighth = limit.rlim_cur / 8;
+  if (static_cast<rlim_t>(newSocket) >= limit.rlim_cur - eighth) CloseIdle(eighth);
 }
 
 void RpcBinding::CloseAllConnections(int err) {

@@ -186,8 +186,8 @@ int RpcBinding::OpenConnections() {
     int sock = -1;
     const auto connect = [&] { return ConnectTo(server(), c.ip_, port_, &sock, !c.wasForgotten_); };
     err = connect();
-    if (IsOutOfRoom(err) && rbi().CloseIdle(-1)) err = connect();
-    if (!err) rbi().CloseIdle(sock);
+    if (IsOutOfRoom(err) && rbi().CloseIdle(1)) err = connect();
+    if (!err) rbi().KeepDescriptorsFree(sock);
     RpcSocket* const socket = err ? nullptr : server().AddSocket(sock, listenPort_, &c);
     if (!err && !socket) err = ENFILE;
     RPCLOG(3, "Connect to peer %s, binding %p sock %d, err %d\n",

@@ -626,10 +626,12 @@ class RpcBindingInstance {
   // Closes the connections that something between us and the peer has forgotten. The next calls
   // open new ones; on these, the system would go on trying for a quarter of an hour.
   void CloseForgotten();
-  // Called with each socket that we open, or -1 if there was no descriptor for it. When few are
-  // left, closes the connections that nobody uses, if that gives many; without any, however few.
-  // False when it closed none.
-  bool CloseIdle(int newSocket);
+  // Closes the connections that nobody uses, `most` at most. False when there are fewer than
+  // `least`: then it closes none.
+  bool CloseIdle(size_t least, size_t most = SIZE_MAX);
+  // Called with each socket that we open. When few descriptors are left, closes all connections
+  // that nobody uses, if that gives many.
+  void KeepDescriptorsFree(int newSocket);
 
   const int iid_;
   const int serverId_;

@@ -223,7 +223,8 @@ void RpcServer::AcceptConnections(const Listener& listener) {
   }
 }
 
-// Leaves a quarter of the descriptors to the host program, however many peers connect. Peers open
+// Leaves a quarter of the descriptors to the host program, however many peers connect. While there
+// are few strangers, connections of our own that nobody uses make room for them. Peers open
 // connections in advance; when there are too many, this closes those of strangers, who may be about
 // to show a ticket or have shown one and be authenticating: the oldest of the larger group, so that
 // neither group takes all of the room. False when that isn't enough.
@@ -232,6 +233,12 @@ bool RpcServer::LeaveDescriptors(int64_t used) {
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;
   const auto all = static_cast<int64_t>(limit.rlim_cur);
   int64_t excess = std::min(used, all) - (all - all / 4);
+  if (excess > 0 && silent_.Size() + unproven_.Size() < limit.rlim_cur / 8 &&
+      noneIdleEra_ != rbi_.era()) {
+    const auto count = static_cast<size_t>(excess);
+    if (rbi_.CloseIdle(count, count)) return true;
+    noneIdleEra_ = rbi_.era();
+  }
   while (excess > 0 && !(silent_.Empty() && unproven_.Empty())) {
     RpcSocket* const oldest = (silent_.Size() < unproven_.Size() ? unproven_ : silent_).Front();
     if (oldest->conn) {

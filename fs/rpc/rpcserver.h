@@ -306,6 +306,7 @@ class RpcServer {
   SilentSockets unproven_;                           // have shown one that may be a copy; likewise
   PartialSockets parts_;                             // likewise
   size_t partBytes_ = 0;
+  uint64_t noneIdleEra_ = 0;  // when there were too few connections for LeaveDescriptors to close
   bool acceptPaused_ = false;
   GlobalDispatchWA acceptWA_;
 };

@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <memory>
@@ -17,6 +18,7 @@
 #include "fs/common/clock.h"
 #include "fs/common/thread.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/programs.h"
 #include "fs/proto/rpcheader.pb.h"
 #include "fs/rpc/rpcthr.h"
 #include "tests/support/cluster.h"
@@ -618,6 +620,26 @@ TEST(RpcCalls, ServersTakeTurnsWhenDescriptorsAreFew) {
   const test::FewDescriptors none(static_cast<rlim_t>(next));
   EXPECT_EQ(0, call(1000));
   EXPECT_EQ(0u, doubtful->epoch_);
+}
+
+TEST(RpcCalls, NewcomersFindRoomBesideIdleConnections) {
+  LocalCluster cluster;
+  const test::FewDescriptors few(400);
+  std::vector<RpcBinding*> servers;
+  for (uint32_t server = 1; server <= 300; ++server) {
+    servers.push_back(BindingTo(cluster.Port("fs1"), server));
+    ASSERT_EQ(0, Call(servers.back()).Wait()) << server;
+  }
+  std::vector<std::unique_ptr<test::RawClient>> newcomers;  // both ends belong to this process
+  for (int i = 0; i < 20; ++i) {
+    newcomers.push_back(std::make_unique<test::RawClient>(RpcServer::Get(0, 0)->listenPort()));
+  }
+  test::RawClient::Reply reply;
+  for (const auto& client : newcomers) {
+    EXPECT_TRUE(client->Call(RpcAdminServerProgramId, TraceLevelProc, "", "", &reply));
+  }
+  EXPECT_LT(200, std::count_if(servers.begin(), servers.end(),
+                               [](const RpcBinding* server) { return server->isConnected(); }));
 }
 
 // Remembers the last caller.
