@@ -78,7 +78,7 @@ class Simulation {
         }
         turns_.Add(job->lane, &job->link);
       } else {
-        if (nowUs_ % 1'000'000 == 0) FindAgain();
+        if (nowUs_ % 1'000'000 == 0) RequeueWaiting();
         turns_.Tick();
         events_.push({nowUs_ + Turns::kTickMs * 1000, nullptr});
       }
@@ -94,7 +94,7 @@ class Simulation {
 
  private:
   // As ContainerLanes does each second.
-  void FindAgain() {
+  void RequeueWaiting() {
     turns_.Second();
     Begin();
     for (auto& [lane, jobs] : turns_.TakeWaiting()) {

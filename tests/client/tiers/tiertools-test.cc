@@ -381,7 +381,7 @@ TEST(TransferQueue, BatchesAreOfOneContainer) {
   queue.NewPendingFids({Fid(1, 1, 1), Fid(2, 1, 1), Fid(1, 2, 1)}, false, false);
   queue.NewPendingFids({Fid(1, 3, 1), Fid(1, 4, 1), Fid(1, 5, 1)}, true, true);
   std::string batches;
-  for (std::vector<Fid> batch; !(batch = queue.TakeNextBatch()).empty();) {
+  for (std::vector<Fid> batch; !(batch = queue.GetNextBatch()).empty();) {
     for (const Fid& fid : batch) batches += fid.ToString() + " ";
     batches += "| ";
     queue.NewCompletedFidCount(static_cast<int>(batch.size()));

@@ -39,7 +39,7 @@ struct TableCall {
   std::string path;
 
   int Begin(hb_admin_t admin, const char* tableName) {
-    if (const int err = RequestFault()) return err;
+    if (const int err = FaultOfRequest()) return err;
     if (const int err =
             FirstFault({{!admin, "admin handle is NULL"}, {!tableName, "tableName is NULL"}})) {
       return err;
@@ -164,7 +164,7 @@ int32_t vexa::db::vdb_admin_create(hb_connection_t connection, hb_admin_t* admin
 
 int32_t vexa::db::vdb_admin_destroy(hb_admin_t admin, hb_admin_disconnection_cb cb, void* extra) {
   const CallTrace call(TraceModule::LibHdfsApi);
-  if (const int err = RequestFault()) return Result(err);
+  if (const int err = FaultOfRequest()) return Result(err);
   if (const int err = FirstFault({{!admin, "admin handle is NULL"}})) {
     if (cb) cb(err, nullptr, extra);
     return 0;

@@ -121,7 +121,7 @@ int32_t vexa::db::vdb_client_create(hb_connection_t connection, hb_client_t* cli
 
 int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, void* extra) {
   const CallTrace call(TraceModule::LibHdfsApi);
-  if (const int err = RequestFault(cb != nullptr)) return Result(err);
+  if (const int err = FaultOfRequest(cb != nullptr)) return Result(err);
   if (const int err = FirstFault({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {
@@ -133,7 +133,7 @@ int32_t vexa::db::vdb_client_flush(hb_client_t client, hb_client_flush_cb cb, vo
 int32_t vexa::db::vdb_client_destroy(hb_client_t client, hb_client_disconnection_cb cb,
                                      void* extra) {
   const CallTrace call(TraceModule::LibHdfsApi);
-  if (const int err = RequestFault(cb != nullptr)) return Result(err);
+  if (const int err = FaultOfRequest(cb != nullptr)) return Result(err);
   if (const int err = FirstFault({{!client, "client handle is NULL"}})) {
     cb(err, nullptr, extra);
   } else {

@@ -27,7 +27,7 @@ int FirstFault(std::initializer_list<Fault> faults) {
   return 0;
 }
 
-int RequestFault(bool hasCallback) {
+int FaultOfRequest(bool hasCallback) {
   return IsForkedCopy() ? ESTALE : FirstFault({{!hasCallback, "callback is NULL"}});
 }
 
@@ -69,7 +69,7 @@ using namespace vexa::fs;
 static int Connect(const char* hosts, const char* user, hb_connection_t* conn_ptr) {
   if (const int err = FirstFault({{!conn_ptr, "connection handle pointer is NULL"}})) return err;
   *conn_ptr = nullptr;
-  int err = RequestFault();
+  int err = FaultOfRequest();
   if (err) return err;
   const std::shared_ptr<VexClient> client(connectVexaDBCluster(hosts ? hosts : "default", &err),
                                           [](VexClient* c) {
@@ -105,7 +105,7 @@ uint64_t vexa::db::vdb_connection_get_client(hb_connection_t connection) {
 int32_t vexa::db::vdb_connection_destroy(hb_connection_t connection) {
   const CallTrace call(TraceModule::LibHdfsApi);
   if (const int err = FirstFault({{!connection, "connection handle is NULL"}})) return err;
-  if (const int err = RequestFault()) return err;
+  if (const int err = FaultOfRequest()) return err;
   const std::unique_ptr<ConnectionRef> handle(static_cast<ConnectionRef*>(connection));
   VexaDBConnectionHandle& conn = **handle;
   if (const int clients = conn.numClients) {

@@ -322,7 +322,7 @@ int32_t vexa::db::vdb_multiget_set_timestamp(hb_multiget_t get, uint32_t index, 
 
 int32_t vexa::db::vdb_multiget_send(hb_client_t client, hb_multiget_t get, hb_multiget_cb cb,
                                     void* extra) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   if (const int err =
           FirstFault({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
     cb(err, client, get, nullptr, extra);
@@ -366,7 +366,7 @@ int32_t vexa::db::vdb_get_set_timerange(hb_get_t get, int64_t min_ts, int64_t ma
 }
 
 int32_t vexa::db::vdb_get_send(hb_client_t client, hb_get_t get, hb_get_cb cb, void* extra) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   if (const int err =
           FirstFault({{!client, "client handle is NULL"}, {!get, "get handle is NULL"}})) {
     cb(err, client, get, nullptr, extra);

@@ -28,7 +28,7 @@ struct Fault {
 int FirstFault(std::initializer_list<Fault> faults);
 // For calls that ask servers, wait, or call back later. ESTALE in a forked child, which lacks the
 // threads for the work; EINVAL when such a call has no callback.
-int RequestFault(bool hasCallback = true);
+int FaultOfRequest(bool hasCallback = true);
 
 // Reports the call's result to its frame (CallTrace).
 inline int32_t Result(int32_t err) {

@@ -507,7 +507,7 @@ int32_t vexa::db::vdb_increment_add_column(hb_increment_t incr, const hb_cell_t*
 
 int32_t vexa::db::vdb_mutation_send(hb_client_t client, hb_mutation_t mutation, hb_mutation_cb cb,
                                     void* extra) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   if (const int err = FirstFault(
           {{!client, "client handle is NULL"}, {!mutation, "mutation handle is NULL"}})) {
     cb(err, client, mutation, nullptr, extra);

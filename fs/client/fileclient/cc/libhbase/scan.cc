@@ -234,7 +234,7 @@ int32_t vexa::db::vdb_scanner_create(hb_client_t client, hb_scanner_t* scanner_p
 }
 
 int32_t vexa::db::vdb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void* extra) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   if (const int err = FirstFault({{!scanner, "scanner handle is NULL"}})) {
     cb(err, nullptr, nullptr, 0, extra);
   } else {
@@ -244,7 +244,7 @@ int32_t vexa::db::vdb_scanner_next(hb_scanner_t scanner, hb_scanner_cb cb, void*
 }
 
 int32_t vexa::db::vdb_scanner_destroy(hb_scanner_t scanner, hb_scanner_destroy_cb cb, void* extra) {
-  if (const int err = RequestFault()) return err;
+  if (const int err = FaultOfRequest()) return err;
   if (const int err = FirstFault({{!scanner, "scanner handle is NULL"}})) {
     if (cb) cb(err, nullptr, extra);
   } else {

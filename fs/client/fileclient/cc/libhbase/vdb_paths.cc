@@ -21,7 +21,7 @@ int vexa::db::vdb_set_cluster_table(const char* name, char* cluster, char* path)
 
 int vexa::db::vdb_set_client_inode(const char* cluster, const char* path, fs::VexClient** client,
                                    fs::InodePlus** table) {
-  if (const int err = RequestFault()) return err;
+  if (const int err = FaultOfRequest()) return err;
   if (const int err = FirstFault({{!cluster || !path, "table name is NULL"},
                                   {!client || !table, "client or inode pointer is NULL"}})) {
     return err;

@@ -63,7 +63,7 @@ void AddColumn(VexaDBReplHandle* desc, const std::string& family, const std::str
 int AddListedColumns(VexaDBReplHandle* desc) {
   const TableDesc& listed = *desc->tdc;
   if (listed.uflag || listed.desc.qualifiers().empty()) return 0;
-  if (const int err = RequestFault()) return err;
+  if (const int err = FaultOfRequest()) return err;
   constexpr int kSourceNotThere = -10020;
   OpenedTable source;
   if (const int err = OpenPlace(listed.source, *listed.connection, kSourceNotThere, &source)) {

@@ -24,7 +24,7 @@ int Failed(const char* text, int err) {
 int SendDescribed(VDB_REPL_OP_TYPE replType, const char* unfinished, hb_admin_t admin,
                   hb_repl_desc_t rp, hb_repl_add_replica_cb cb, void* extra,
                   const char* name = __builtin_FUNCTION()) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   auto* const handle = static_cast<VexaDBReplHandle*>(rp);
   int err = FirstFault({{!admin, "admin handle is NULL"}, {!rp, "replication handle is NULL"}});
   if (!err) {
@@ -67,7 +67,7 @@ int SendNamed(VDB_REPL_OP_TYPE replType, hb_admin_t admin, const char* src, cons
 
 int SendNames(VDB_REPL_OP_TYPE replType, hb_admin_t admin, const char* src, const char* replica,
               hb_repl_add_upstream_cb cb, void* extra, const char* name = __builtin_FUNCTION()) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   const auto tell = [=](int32_t result, TableListResponse*) {
     cb(result, admin, src, replica, extra);
   };
@@ -127,7 +127,7 @@ int32_t vexa::db::vdb_admin_repl_resume_replica(hb_admin_t admin, const char* sr
 
 int32_t vexa::db::vdb_admin_repl_list_replica(hb_admin_t admin, const char* src, bool refresh,
                                               hb_repl_list_replica_cb cb, void* extra) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   const auto tell = [=](int32_t result, TableListResponse* list) {
     cb(result, admin, src, list, refresh, extra);
   };
@@ -139,7 +139,7 @@ int32_t vexa::db::vdb_admin_repl_list_replica(hb_admin_t admin, const char* src,
 
 int32_t vexa::db::vdb_admin_repl_list_upstream(hb_admin_t admin, const char* replica,
                                                hb_repl_list_upstream_cb cb, void* extra) {
-  if (const int err = RequestFault(cb != nullptr)) return err;
+  if (const int err = FaultOfRequest(cb != nullptr)) return err;
   const auto tell = [=](int32_t result, TableListResponse* list) {
     cb(result, admin, replica, list, extra);
   };

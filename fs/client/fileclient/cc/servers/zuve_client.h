@@ -185,7 +185,7 @@ class ZuveClient {
   int& CurrentIdx(bool master) VEXA_REQUIRES(zuveMtx_);
   std::vector<Slot> Bind(const std::vector<ZuveAddress>& zuves);
   void Install(std::vector<ZuveAddress>* zuves);
-  // True every ten minutes; then call RereadClusterList.
+  // True every ten minutes, or if no ZUVE is known; then call RereadClusterList.
   bool BeginClusterListCheck();
   bool RereadClusterList(bool force);
   bool TakeNewZuves(const std::string& clusterList);

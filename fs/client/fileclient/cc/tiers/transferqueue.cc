@@ -18,7 +18,7 @@ void TransferQueue::NewPendingFids(const std::vector<Fid>& fids, bool isLastSet,
   changed_.NotifyAll();
 }
 
-std::vector<Fid> TransferQueue::TakeNextBatch() {
+std::vector<Fid> TransferQueue::GetNextBatch() {
   std::vector<Fid> batch;
   MutexLock lock(mtx_);
   while (pending_.empty() && !allAdded_) changed_.Wait(mtx_);

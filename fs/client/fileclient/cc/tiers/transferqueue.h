@@ -27,7 +27,7 @@ class TransferQueue {
   void NewPendingFids(const std::vector<Fid>& fids, bool isLastSet, bool stopPrinter);
   // Waits for the next files, which are all in one container, and takes them out. Empty: the last
   // set is done.
-  std::vector<Fid> TakeNextBatch();
+  std::vector<Fid> GetNextBatch();
   void NewCompletedFidCount(int count);
   Stats GetFileTransferStats() const;
 

@@ -46,7 +46,7 @@ class ApiCommonUserInfo {
 // Each client remembers the right for the process when it has it, by its ticket or this machine's
 // settings. As there may be no client of the default cluster yet, those of others look there, too:
 // on clusters without security only when they serve somebody.
-bool ServesOthersAsItself(const VexClient& client);  // the first case
+bool ServesOthersAsItself(const VexClient& client);  // the first case, after the look there
 void RememberRightToActForOthers();
 // Does so if the process has the right there, unless this is a client of that cluster.
 void RememberRightOnDefaultCluster(const VexClient& client);

@@ -24,7 +24,7 @@ int32_t OnPartitions(streams_consumer_t consumer, const streams_topic_partition_
                      const char* name = __builtin_FUNCTION()) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, count), name);
   if (const int err =
-          ConsumerFault(consumer, {{!tps && count, "topic partition array is NULL\n"}})) {
+          FaultOfConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"}})) {
     return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -60,7 +60,7 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 
 int32_t streams_consumer_destroy(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = HandleFault(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) {
+  if (const int err = FaultOfHandle(OndrelMagic::kConsumer, consumer, "consumer is NULL\n")) {
     return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -68,7 +68,7 @@ int32_t streams_consumer_destroy(streams_consumer_t consumer) {
 }
 
 int32_t streams_consumer_wakeup(streams_consumer_t consumer) {
-  if (const int err = ConsumerFault(consumer)) return err;
+  if (const int err = FaultOfConsumer(consumer)) return err;
   return Hold<ListenerImpl>(consumer)->Wakeup();
 }
 
@@ -79,7 +79,7 @@ int32_t streams_consumer_subscribe_topics(streams_consumer_t consumer, const cha
                                           streams_rebalance_cb revoke_cb, void* cb_ctx) {
   const CallTrace call(TraceModule::StreamsClient, topics && topics_size ? topics[0] : nullptr);
   if (const int err =
-          ConsumerFault(consumer, {{!topics && topics_size, "topic array is NULL\n"}})) {
+          FaultOfConsumer(consumer, {{!topics && topics_size, "topic array is NULL\n"}})) {
     return err;
   }
   if (FirstStreamsFault(
@@ -96,7 +96,7 @@ int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char
                                          streams_rebalance_cb assign_cb,
                                          streams_rebalance_cb revoke_cb, void* cb_ctx) {
   const CallTrace call(TraceModule::StreamsClient, regex);
-  if (const int err = ConsumerFault(consumer, {{!regex, "topic regex is NULL\n"}})) {
+  if (const int err = FaultOfConsumer(consumer, {{!regex, "topic regex is NULL\n"}})) {
     return err;
   }
   return Result(Hold<ListenerImpl>(consumer)->SubscribeRegex(
@@ -106,7 +106,7 @@ int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer, const char
 
 int32_t streams_consumer_unsubscribe(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = ConsumerFault(consumer)) return err;
+  if (const int err = FaultOfConsumer(consumer)) return err;
   return Result(Hold<ListenerImpl>(consumer)->Unsubscribe());
 }
 
@@ -136,7 +136,7 @@ int32_t streams_consumer_unassign_partitions(streams_consumer_t consumer,
 
 int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
                                         streams_topic_partition_t** tps, uint32_t* tps_size) {
-  if (const int err = ConsumerFault(
+  if (const int err = FaultOfConsumer(
           consumer, {{!tps, "NULL input variable\n"}, {!tps_size, "NULL input variable\n"}})) {
     return err;
   }
@@ -156,8 +156,8 @@ int32_t streams_consumer_get_assignment(streams_consumer_t consumer,
 
 int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** topic_names,
                                           uint32_t* topic_size) {
-  if (const int err = ConsumerFault(consumer, {{!topic_names, "NULL input variable\n"},
-                                               {!topic_size, "NULL input variable\n"}})) {
+  if (const int err = FaultOfConsumer(consumer, {{!topic_names, "NULL input variable\n"},
+                                                 {!topic_size, "NULL input variable\n"}})) {
     return err;
   }
   std::vector<std::string> names;
@@ -171,7 +171,7 @@ int32_t streams_consumer_get_subscription(streams_consumer_t consumer, char*** t
 int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
                                                    bool* is_part_of_group) {
   if (const int err =
-          ConsumerFault(consumer, {{!is_part_of_group, "is_part_of_group is NULL\n"}})) {
+          FaultOfConsumer(consumer, {{!is_part_of_group, "is_part_of_group is NULL\n"}})) {
     return err;
   }
   *is_part_of_group = !Hold<ListenerImpl>(consumer)->config().groupId_.empty();
@@ -197,8 +197,8 @@ namespace {
 // The partitions that a call is to commit. `feeds` stays empty when there are none.
 int TakeCommit(streams_consumer_t consumer, const streams_topic_partition_t* tps,
                const int64_t* cursors, uint32_t count, TopicFeeds* feeds) {
-  if (const int err = ConsumerFault(consumer, {{!tps && count, "topic partition array is NULL\n"},
-                                               {!cursors && count, "cursor array is NULL\n"}})) {
+  if (const int err = FaultOfConsumer(consumer, {{!tps && count, "topic partition array is NULL\n"},
+                                                 {!cursors && count, "cursor array is NULL\n"}})) {
     return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -239,14 +239,14 @@ int32_t streams_consumer_commit_async(streams_consumer_t consumer,
 
 int32_t streams_consumer_commit_all_sync(streams_consumer_t consumer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = ConsumerFault(consumer)) return err;
+  if (const int err = FaultOfConsumer(consumer)) return err;
   return Result(Hold<ListenerImpl>(consumer)->CommitAll(true, nullptr));
 }
 
 int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_commit_cb commit_cb,
                                           void* cb_ctx) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = ConsumerFault(consumer)) return err;
+  if (const int err = FaultOfConsumer(consumer)) return err;
   std::shared_ptr<ListenerCommitCallback> callback;
   if (commit_cb) callback = std::make_shared<ListenerCommitCallbackC>(commit_cb, cb_ctx);
   return Result(Hold<ListenerImpl>(consumer)->CommitAll(false, std::move(callback)));
@@ -276,8 +276,8 @@ int32_t streams_consumer_seek_to_end(streams_consumer_t consumer,
 int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,
                               int64_t offset) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(partition));
-  if (const int err = ConsumerFault(consumer, {{!partition, "topic partition is NULL\n"},
-                                               {offset < 0, "offset is negative\n"}})) {
+  if (const int err = FaultOfConsumer(consumer, {{!partition, "topic partition is NULL\n"},
+                                                 {offset < 0, "offset is negative\n"}})) {
     return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -291,7 +291,7 @@ template <typename Query>
 static int32_t QueryOffset(streams_consumer_t consumer, streams_topic_partition_t tp,
                            int64_t* offset, Query query, const char* name = __builtin_FUNCTION()) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tp), name);
-  if (const int err = ConsumerFault(
+  if (const int err = FaultOfConsumer(
           consumer, {{!tp, "topic partition is NULL\n"}, {!offset, "offset is NULL\n"}})) {
     return err;
   }
@@ -327,7 +327,7 @@ int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const c
           {{!topic_name, "topic name is NULL\n"}, {!num_partitions, "num_partitions is NULL\n"}})) {
     return EINVAL;
   }
-  if (const int err = ConsumerFault(consumer)) return err;
+  if (const int err = FaultOfConsumer(consumer)) return err;
   *num_partitions = 0;
   const int32_t count = FeedCount(*Hold<ListenerImpl>(consumer), topic_name);
   if (count < 0) {
@@ -348,7 +348,7 @@ int32_t streams_consumer_list_topics(streams_consumer_t consumer, const char* st
                          {!num_topics, "num_topics is NULL\n"}})) {
     return EINVAL;
   }
-  if (const int err = ConsumerFault(consumer)) return err;
+  if (const int err = FaultOfConsumer(consumer)) return err;
   *num_topics = 0;
   std::vector<ListedTopic> topics;
   const int err = GetTopicsFromStream(*Hold<ListenerImpl>(consumer), TextOf(stream_name), &topics);

@@ -46,8 +46,8 @@ static const char* WrongText(OndrelMagic::Tag tag) {
   return "";
 }
 
-int HandleFault(OndrelMagic::Tag tag, const void* handle, const char* missing,
-                std::initializer_list<StreamsFault> others) {
+int FaultOfHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
+                  std::initializer_list<StreamsFault> others) {
   if (FirstStreamsFault({{!handle, missing}}) || FirstStreamsFault(others)) return EINVAL;
   if (!Is(tag, handle)) return FirstStreamsFault({{true, WrongText(tag)}});
   const bool needsThreads = tag == OndrelMagic::kConsumer || tag == OndrelMagic::kProducer;
@@ -57,7 +57,7 @@ int HandleFault(OndrelMagic::Tag tag, const void* handle, const char* missing,
 OndrelTopicFeed* TakePartition(const OndrelClient& client, streams_topic_partition_t tp,
                                const char* noId) {
   constexpr OndrelMagic::Tag kTag = OndrelMagic::kTopicPartition;
-  if (HandleFault(kTag, tp, WrongText(kTag))) return nullptr;  // for null, too
+  if (FaultOfHandle(kTag, tp, WrongText(kTag))) return nullptr;  // for null, too
   auto* const feed = ObjectOf<OndrelTopicFeed>(tp);
   if (FirstStreamsFault({{feed->topicFeedID() < 0, noId}})) return nullptr;
   feed->Normalize(client.clusterPath());
@@ -87,25 +87,26 @@ int32_t streams_config_create(streams_config_t* config) {
   return 0;
 }
 
-static int ConfigFault(streams_config_t config, std::initializer_list<StreamsFault> others = {}) {
-  return HandleFault(OndrelMagic::kConfig, config, "Streams config is NULL\n", others);
+static int FaultOfConfig(streams_config_t config, std::initializer_list<StreamsFault> others = {}) {
+  return FaultOfHandle(OndrelMagic::kConfig, config, "Streams config is NULL\n", others);
 }
 
 int32_t streams_config_set(streams_config_t c, const char* param_name, const char* value) {
-  if (ConfigFault(c, {{!param_name, "Param name is NULL\n"}, {!value, "Param value is NULL\n"}})) {
+  if (FaultOfConfig(c,
+                    {{!param_name, "Param name is NULL\n"}, {!value, "Param value is NULL\n"}})) {
     return EINVAL;
   }
   return ObjectOf<OndrelConfig>(c)->SetConfigParam(param_name, value);
 }
 
 int32_t streams_config_destroy(streams_config_t config) {
-  if (ConfigFault(config)) return EINVAL;
+  if (FaultOfConfig(config)) return EINVAL;
   delete ObjectOf<OndrelConfig>(config);
   return 0;
 }
 
 int32_t streams_config_print(streams_config_t config) {
-  if (ConfigFault(config)) return EINVAL;
+  if (FaultOfConfig(config)) return EINVAL;
   ObjectOf<OndrelConfig>(config)->Print();
   return 0;
 }
@@ -127,26 +128,26 @@ int32_t streams_topic_partition_create(const char* topic_name, int partition_id,
   return 0;
 }
 
-static int PartitionFault(streams_topic_partition_t tp,
-                          std::initializer_list<StreamsFault> others = {}) {
-  return HandleFault(OndrelMagic::kTopicPartition, tp, "Topic partition is NULL\n", others);
+static int FaultOfPartition(streams_topic_partition_t tp,
+                            std::initializer_list<StreamsFault> others = {}) {
+  return FaultOfHandle(OndrelMagic::kTopicPartition, tp, "Topic partition is NULL\n", others);
 }
 
 int32_t streams_topic_partition_destroy(streams_topic_partition_t tp) {
-  if (PartitionFault(tp)) return EINVAL;
+  if (FaultOfPartition(tp)) return EINVAL;
   delete ObjectOf<OndrelTopicFeed>(tp);
   return 0;
 }
 
 int32_t streams_topic_partition_get_topic_name(streams_topic_partition_t tp,
                                                const char** topic_name) {
-  if (PartitionFault(tp, {{!topic_name, "Topic name is NULL\n"}})) return EINVAL;
+  if (FaultOfPartition(tp, {{!topic_name, "Topic name is NULL\n"}})) return EINVAL;
   *topic_name = ObjectOf<OndrelTopicFeed>(tp)->knownFullName().data();  // ends with a NUL
   return 0;
 }
 
 int32_t streams_topic_partition_get_partition_id(streams_topic_partition_t tp, int* partition_id) {
-  if (PartitionFault(tp, {{!partition_id, "Partition id is NULL\n"}})) return EINVAL;
+  if (FaultOfPartition(tp, {{!partition_id, "Partition id is NULL\n"}})) return EINVAL;
   *partition_id = ObjectOf<OndrelTopicFeed>(tp)->topicFeedID();
   return 0;
 }

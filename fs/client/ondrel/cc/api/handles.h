@@ -51,11 +51,11 @@ inline bool Is(OndrelMagic::Tag tag, const void* handle) {
 }
 // Checks for null before the call's other faults, and for a handle of another kind after them.
 // ESTALE for consumers and producers in a forked child, which has none of their threads.
-int HandleFault(OndrelMagic::Tag tag, const void* handle, const char* missing,
-                std::initializer_list<StreamsFault> others = {});
-inline int ConsumerFault(streams_consumer_t consumer,
-                         std::initializer_list<StreamsFault> others = {}) {
-  return HandleFault(OndrelMagic::kConsumer, consumer, "consumer handle is NULL\n", others);
+int FaultOfHandle(OndrelMagic::Tag tag, const void* handle, const char* missing,
+                  std::initializer_list<StreamsFault> others = {});
+inline int FaultOfConsumer(streams_consumer_t consumer,
+                           std::initializer_list<StreamsFault> others = {}) {
+  return FaultOfHandle(OndrelMagic::kConsumer, consumer, "consumer handle is NULL\n", others);
 }
 
 // A text that the caller may leave out.

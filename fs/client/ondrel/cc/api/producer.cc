@@ -13,12 +13,12 @@ using namespace vexa::fs;
 
 namespace {
 
-int ProducerFault(streams_producer_t producer, std::initializer_list<StreamsFault> others = {}) {
-  return HandleFault(OndrelMagic::kProducer, producer, "producer handle is NULL\n", others);
+int FaultOfProducer(streams_producer_t producer, std::initializer_list<StreamsFault> others = {}) {
+  return FaultOfHandle(OndrelMagic::kProducer, producer, "producer handle is NULL\n", others);
 }
-int ProducerRecordFault(streams_producer_record_t pr,
-                        std::initializer_list<StreamsFault> others = {}) {
-  return HandleFault(OndrelMagic::kProducerRecord, pr, "producer record is NULL\n", others);
+int FaultOfProducerRecord(streams_producer_record_t pr,
+                          std::initializer_list<StreamsFault> others = {}) {
+  return FaultOfHandle(OndrelMagic::kProducerRecord, pr, "producer record is NULL\n", others);
 }
 
 }  // namespace
@@ -42,7 +42,7 @@ int32_t streams_producer_create(streams_config_t config, streams_producer_t* pro
 
 int32_t streams_producer_destroy(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = HandleFault(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
+  if (const int err = FaultOfHandle(OndrelMagic::kProducer, producer, "Producer is NULL\n")) {
     return err;
   }
   return Result(Hold<OndrelProducer>(producer)->Close());
@@ -50,15 +50,15 @@ int32_t streams_producer_destroy(streams_producer_t producer) {
 
 int32_t streams_producer_flush(streams_producer_t producer) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = ProducerFault(producer)) return err;
+  if (const int err = FaultOfProducer(producer)) return err;
   return Result(Hold<OndrelProducer>(producer)->Flush());
 }
 
 int32_t streams_producer_get_num_partitions(streams_producer_t producer, const char* topic_name,
                                             int* num_partitions) {
   const CallTrace call(TraceModule::StreamsClient, topic_name);
-  if (const int err = ProducerFault(producer, {{!topic_name, "topic name is NULL\n"},
-                                               {!num_partitions, "num_partitions is NULL\n"}})) {
+  if (const int err = FaultOfProducer(producer, {{!topic_name, "topic name is NULL\n"},
+                                                 {!num_partitions, "num_partitions is NULL\n"}})) {
     return err;
   }
   *num_partitions = 0;
@@ -68,7 +68,7 @@ int32_t streams_producer_get_num_partitions(streams_producer_t producer, const c
 }
 
 int32_t streams_producer_send_buffer_get_size(streams_producer_t producer, int* count) {
-  if (const int err = ProducerFault(producer, {{!count, "count is NULL\n"}})) return err;
+  if (const int err = FaultOfProducer(producer, {{!count, "count is NULL\n"}})) return err;
   *count = 0;
   Hold<OndrelProducer>(producer)->GetSendBuffersSize(count);
   return 0;
@@ -116,12 +116,12 @@ int32_t streams_producer_record_create_v10(streams_topic_partition_t tp, const v
                                            uint32_t key_size, const void* value,
                                            uint32_t value_size, int64_t timestamp,
                                            streams_producer_record_t* pr) {
-  if (HandleFault(OndrelMagic::kTopicPartition, tp, "topic partition is NULL\n",
-                  {{!value && value_size, "value is NULL\n"},
-                   {value && !value_size, "value is not NULL but value size is 0\n"},
-                   {key && !key_size, "key is not NULL, but size is zero\n"},
-                   {!key && key_size, "key is NULL\n"},
-                   {!pr, "producer record is NULL\n"}})) {
+  if (FaultOfHandle(OndrelMagic::kTopicPartition, tp, "topic partition is NULL\n",
+                    {{!value && value_size, "value is NULL\n"},
+                     {value && !value_size, "value is not NULL but value size is 0\n"},
+                     {key && !key_size, "key is not NULL, but size is zero\n"},
+                     {!key && key_size, "key is NULL\n"},
+                     {!pr, "producer record is NULL\n"}})) {
     return EINVAL;
   }
   *pr = ToHandle(new ProducerRecordC(ObjectOf<OndrelTopicFeed>(tp),
@@ -137,7 +137,7 @@ int32_t streams_producer_record_create(streams_topic_partition_t tp, const void*
 }
 
 int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
-  if (ProducerRecordFault(pr)) return EINVAL;
+  if (FaultOfProducerRecord(pr)) return EINVAL;
   auto* const record = ObjectOf<ProducerRecordC>(pr);
   if (FirstStreamsFault(
           {{record->IsInUse(), "Cannot destroy the record before the callback is returned\n"}})) {
@@ -149,7 +149,7 @@ int32_t streams_producer_record_destroy(streams_producer_record_t pr) {
 
 int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void** key,
                                         uint32_t* key_size) {
-  if (ProducerRecordFault(pr, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
+  if (FaultOfProducerRecord(pr, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->key(), key, key_size);
@@ -158,8 +158,8 @@ int32_t streams_producer_record_get_key(streams_producer_record_t pr, const void
 
 int32_t streams_producer_record_get_value(streams_producer_record_t pr, const void** value,
                                           uint32_t* value_size) {
-  if (ProducerRecordFault(pr,
-                          {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
+  if (FaultOfProducerRecord(pr,
+                            {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(ObjectOf<ProducerRecordCommon>(pr)->value(), value, value_size);
@@ -168,13 +168,13 @@ int32_t streams_producer_record_get_value(streams_producer_record_t pr, const vo
 
 int32_t streams_producer_record_get_topic_partition(streams_producer_record_t pr,
                                                     streams_topic_partition_t* tp) {
-  if (ProducerRecordFault(pr, {{!tp, "topic_partition_t is NULL\n"}})) return EINVAL;
+  if (FaultOfProducerRecord(pr, {{!tp, "topic_partition_t is NULL\n"}})) return EINVAL;
   *tp = ToHandle(ObjectOf<ProducerRecordCommon>(pr)->topicFeed());
   return 0;
 }
 
 int32_t streams_producer_record_get_timestamp(streams_producer_record_t pr, int64_t* timestamp) {
-  if (ProducerRecordFault(pr, {{!timestamp, "timestamp ptr is NULL\n"}})) return EINVAL;
+  if (FaultOfProducerRecord(pr, {{!timestamp, "timestamp ptr is NULL\n"}})) return EINVAL;
   *timestamp = ObjectOf<ProducerRecordCommon>(pr)->timestamp();
   return 0;
 }

@@ -20,8 +20,8 @@ using namespace vexa::fs;
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size) {
   const CallTrace call(TraceModule::StreamsClient);
-  if (const int err = ConsumerFault(consumer, {{!rec_array, "Record array is NULL\n"},
-                                               {!records_size, "records_size is NULL\n"}})) {
+  if (const int err = FaultOfConsumer(consumer, {{!rec_array, "Record array is NULL\n"},
+                                                 {!records_size, "records_size is NULL\n"}})) {
     return err;
   }
   const auto listener = Hold<ListenerImpl>(consumer);
@@ -36,51 +36,51 @@ int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
 
 namespace {
 
-int RecordFault(streams_consumer_record_t cr, std::initializer_list<StreamsFault> others = {}) {
-  return HandleFault(OndrelMagic::kConsumerRecord, cr, "consumer record is NULL\n", others);
+int FaultOfRecord(streams_consumer_record_t cr, std::initializer_list<StreamsFault> others = {}) {
+  return FaultOfHandle(OndrelMagic::kConsumerRecord, cr, "consumer record is NULL\n", others);
 }
 
 ListenerResultSetFeed* RecordOf(streams_consumer_record_t cr) {
   return ObjectOf<ListenerResultSetFeed>(cr);
 }
 
-int MessageFault(streams_consumer_record_t cr, uint32_t index,
-                 std::initializer_list<StreamsFault> outputs) {
-  if (RecordFault(cr, outputs)) return EINVAL;
+int FaultOfMessage(streams_consumer_record_t cr, uint32_t index,
+                   std::initializer_list<StreamsFault> outputs) {
+  if (FaultOfRecord(cr, outputs)) return EINVAL;
   return FirstStreamsFault({{index >= RecordOf(cr)->getMessageCount(), "Invalid message index\n"}});
 }
 
 }  // namespace
 
 int32_t streams_consumer_record_destroy(streams_consumer_record_t cr) {
-  if (RecordFault(cr)) return EINVAL;
+  if (FaultOfRecord(cr)) return EINVAL;
   RecordOf(cr)->Release();
   return 0;
 }
 
 int32_t streams_consumer_record_get_topic_partition(streams_consumer_record_t cr,
                                                     streams_topic_partition_t* tp) {
-  if (RecordFault(cr, {{!tp, "topic partition is NULL\n"}})) return EINVAL;
+  if (FaultOfRecord(cr, {{!tp, "topic partition is NULL\n"}})) return EINVAL;
   *tp = ToHandle(RecordOf(cr)->topicFeed().get());
   return 0;
 }
 
 int32_t streams_consumer_record_get_message_count(streams_consumer_record_t cr,
                                                   uint32_t* num_msgs) {
-  if (RecordFault(cr, {{!num_msgs, "num msg is NULL\n"}})) return EINVAL;
+  if (FaultOfRecord(cr, {{!num_msgs, "num msg is NULL\n"}})) return EINVAL;
   *num_msgs = RecordOf(cr)->getMessageCount();
   return 0;
 }
 
 int32_t streams_consumer_record_get_error(streams_consumer_record_t cr, int* error) {
-  if (RecordFault(cr, {{!error, "error is NULL\n"}})) return EINVAL;
+  if (FaultOfRecord(cr, {{!error, "error is NULL\n"}})) return EINVAL;
   *error = RecordOf(cr)->error();
   return 0;
 }
 
 int32_t streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index, const void** key,
                             uint32_t* key_size) {
-  if (MessageFault(cr, msg_index, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
+  if (FaultOfMessage(cr, msg_index, {{!key, "key is NULL\n"}, {!key_size, "key size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(RecordOf(cr)->GetMsgKey(msg_index), key, key_size);
@@ -89,8 +89,8 @@ int32_t streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index, co
 
 int32_t streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index, const void** value,
                               uint32_t* value_size) {
-  if (MessageFault(cr, msg_index,
-                   {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
+  if (FaultOfMessage(cr, msg_index,
+                     {{!value, "value is NULL\n"}, {!value_size, "value size is NULL\n"}})) {
     return EINVAL;
   }
   HandOut(RecordOf(cr)->GetMsgValue(msg_index), value, value_size);
@@ -98,14 +98,14 @@ int32_t streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index, 
 }
 
 int32_t streams_msg_get_offset(streams_consumer_record_t cr, uint32_t msg_index, int64_t* offset) {
-  if (MessageFault(cr, msg_index, {{!offset, "offset is NULL\n"}})) return EINVAL;
+  if (FaultOfMessage(cr, msg_index, {{!offset, "offset is NULL\n"}})) return EINVAL;
   *offset = RecordOf(cr)->GetMsgOffset(msg_index);
   return 0;
 }
 
 int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_index,
                                   int64_t* timestamp, int* ts_type) {
-  if (MessageFault(cr, msg_index, {{!timestamp, "timestamp is NULL\n"}})) return EINVAL;
+  if (FaultOfMessage(cr, msg_index, {{!timestamp, "timestamp is NULL\n"}})) return EINVAL;
   *timestamp = RecordOf(cr)->GetMsgTimestamp(msg_index);
   if (ts_type) *ts_type = RecordOf(cr)->GetMsgTimestampType(msg_index);
   return 0;
@@ -113,7 +113,7 @@ int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_ind
 
 int32_t streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_index,
                                  const char** producer) {
-  if (MessageFault(cr, msg_index, {{!producer, "value is NULL\n"}})) return EINVAL;
+  if (FaultOfMessage(cr, msg_index, {{!producer, "value is NULL\n"}})) return EINVAL;
   *producer = RecordOf(cr)->GetMsgProducer(msg_index).data();  // followed by a NUL
   return 0;
 }
@@ -135,7 +135,7 @@ struct Assignment {
 };
 using AssignmentList = std::vector<std::unique_ptr<const Assignment>>;
 
-int ListFault(streams_assign_list_t list, std::initializer_list<StreamsFault> outputs = {}) {
+int FaultOfList(streams_assign_list_t list, std::initializer_list<StreamsFault> outputs = {}) {
   return FirstStreamsFault({{!list, "assign info is NULL\n"}}) ? EINVAL
                                                                : FirstStreamsFault(outputs);
 }
@@ -168,9 +168,9 @@ int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* st
                                      uint32_t* assignmentSize,
                                      streams_assign_list_t* assignVector) {
   const CallTrace call(TraceModule::StreamsClient, stream_name);
-  if (const int err = ConsumerFault(consumer, {{!num_groups, "num_groups is NULL\n"},
-                                               {!assignmentSize, "assignmentSize is NULL\n"},
-                                               {!assignVector, "assignVector is NULL\n"}})) {
+  if (const int err = FaultOfConsumer(consumer, {{!num_groups, "num_groups is NULL\n"},
+                                                 {!assignmentSize, "assignmentSize is NULL\n"},
+                                                 {!assignVector, "assignVector is NULL\n"}})) {
     return err;
   }
   ConsumerGroupList found;
@@ -189,7 +189,7 @@ int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* st
 
 int32_t streams_assign_info_get_stream(streams_assign_list_t list, int index, const char** stream,
                                        uint32_t* stream_size) {
-  if (ListFault(list, {{!stream, "stream is NULL\n"}, {!stream_size, "stream size is NULL\n"}})) {
+  if (FaultOfList(list, {{!stream, "stream is NULL\n"}, {!stream_size, "stream size is NULL\n"}})) {
     return EINVAL;
   }
   return HandOutText(list, index, &AssignInfo::stream, stream, stream_size);
@@ -197,7 +197,7 @@ int32_t streams_assign_info_get_stream(streams_assign_list_t list, int index, co
 
 int32_t streams_assign_info_get_topic(streams_assign_list_t list, int index, const char** topic,
                                       uint32_t* topic_size) {
-  if (ListFault(list, {{!topic, "topic is NULL\n"}, {!topic_size, "topic size is NULL\n"}})) {
+  if (FaultOfList(list, {{!topic, "topic is NULL\n"}, {!topic_size, "topic size is NULL\n"}})) {
     return EINVAL;
   }
   return HandOutText(list, index, &AssignInfo::topic, topic, topic_size);
@@ -205,14 +205,14 @@ int32_t streams_assign_info_get_topic(streams_assign_list_t list, int index, con
 
 int32_t streams_assign_info_get_groupid(streams_assign_list_t list, int index, const char** group,
                                         uint32_t* group_size) {
-  if (ListFault(list, {{!group, "group is NULL\n"}, {!group_size, "group size is NULL\n"}})) {
+  if (FaultOfList(list, {{!group, "group is NULL\n"}, {!group_size, "group size is NULL\n"}})) {
     return EINVAL;
   }
   return HandOutText(list, index, &AssignInfo::groupId, group, group_size);
 }
 
 int32_t streams_assign_info_get_error(streams_assign_list_t list, int index, int* error) {
-  if (ListFault(list, {{!error, "error is NULL\n"}})) return EINVAL;
+  if (FaultOfList(list, {{!error, "error is NULL\n"}})) return EINVAL;
   const Assignment* const entry = FindEntry(list, index);
   if (!entry) return EINVAL;
   *error = entry->info.err;
@@ -221,7 +221,7 @@ int32_t streams_assign_info_get_error(streams_assign_list_t list, int index, int
 
 int32_t streams_assign_info_get_num_consumers(streams_assign_list_t list, int index,
                                               int* num_consumers) {
-  if (ListFault(list, {{!num_consumers, "num_consumers is NULL\n"}})) return EINVAL;
+  if (FaultOfList(list, {{!num_consumers, "num_consumers is NULL\n"}})) return EINVAL;
   const Assignment* const entry = FindEntry(list, index);
   if (!entry) return EINVAL;
   *num_consumers = static_cast<int>(entry->consumers.size());
@@ -230,8 +230,8 @@ int32_t streams_assign_info_get_num_consumers(streams_assign_list_t list, int in
 
 int32_t streams_assign_info_list_consumers(streams_assign_list_t list, int index,
                                            const char* const** consumers, int* num_consumers) {
-  if (ListFault(list, {{!consumers, "consumers is NULL\n"},
-                       {!num_consumers, "num_consumers is NULL\n"}})) {
+  if (FaultOfList(list, {{!consumers, "consumers is NULL\n"},
+                         {!num_consumers, "num_consumers is NULL\n"}})) {
     return EINVAL;
   }
   const Assignment* const entry = FindEntry(list, index);
@@ -243,7 +243,7 @@ int32_t streams_assign_info_list_consumers(streams_assign_list_t list, int index
 
 int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index, int consumerIndex,
                                            int** assignments, int* size) {
-  if (ListFault(list, {{!assignments, "assignments is NULL\n"}, {!size, "size is NULL\n"}})) {
+  if (FaultOfList(list, {{!assignments, "assignments is NULL\n"}, {!size, "size is NULL\n"}})) {
     return EINVAL;
   }
   const Assignment* const entry = FindEntry(list, index);
@@ -262,13 +262,13 @@ int32_t streams_assign_info_get_assignment(streams_assign_list_t list, int index
 }
 
 int32_t streams_assign_info_destroy(streams_assign_list_t list, int index) {
-  if (ListFault(list) || !FindEntry(list, index)) return EINVAL;
+  if (FaultOfList(list) || !FindEntry(list, index)) return EINVAL;
   ListOf(list)[static_cast<size_t>(index)].reset();
   return 0;
 }
 
 int32_t streams_assign_info_destroy_all(streams_assign_list_t list) {
-  if (ListFault(list)) return EINVAL;
+  if (FaultOfList(list)) return EINVAL;
   delete &ListOf(list);
   return 0;
 }
@@ -312,10 +312,10 @@ int32_t streams_consumer_get_offsets_for_times(streams_consumer_t consumer,
                                                const int64_t* times, int64_t* out_offsets,
                                                int64_t* out_times, int* out_errors) {
   const CallTrace call(TraceModule::StreamsClient, TopicOf(tps, tps_size));
-  if (const int err = ConsumerFault(consumer, {{!tps, "topic partition array is NULL\n"},
-                                               {!out_offsets, "output offsets array is NULL\n"},
-                                               {!out_errors, "output errors array is NULL\n"},
-                                               {!times, "times array is NULL\n"}})) {
+  if (const int err = FaultOfConsumer(consumer, {{!tps, "topic partition array is NULL\n"},
+                                                 {!out_offsets, "output offsets array is NULL\n"},
+                                                 {!out_errors, "output errors array is NULL\n"},
+                                                 {!times, "times array is NULL\n"}})) {
     return err;
   }
   return FindOffsets(Hold<ListenerImpl>(consumer), tps, tps_size, timeout_ms, times, out_offsets,

@@ -51,7 +51,7 @@ class FlushErrors {
     bool isNewToOthers = false;  // for TakeLoss
   };
 
-  // Replaces kNoId by the thread's user. False if no user has an error.
+  // Replaces kNoId by the thread's user. False if he isn't known or no user has an error.
   bool Identify(uint32_t* uid) const;
 
   Inode* const table_;
