@@ -320,8 +320,8 @@ class RpcBinding {
   // ---- rpcbinding-connect.cc
 
   // Decides by the binding's state what to do with a call: it is sent, waits for a connection, runs
-  // in this process or fails.
-  void ConnectToPeer(RpcWorkArea* wa);
+  // in this process or fails. `pauseMs`: for how long it has just waited for a descriptor.
+  void ConnectToPeer(RpcWorkArea* wa, int pauseMs = 0);
   // From now on, the connection can be used, and so can the binding.
   void SetConnected(RpcConnection* conn);
   // Called when the peer has authenticated itself: all connections that waited for that can be

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cerrno>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -620,6 +621,30 @@ TEST(RpcCalls, ServersTakeTurnsWhenDescriptorsAreFew) {
   const test::FewDescriptors none(static_cast<rlim_t>(next));
   EXPECT_EQ(0, call(1000));
   EXPECT_EQ(0u, doubtful->epoch_);
+}
+
+TEST(RpcCalls, WaitForADescriptor) {
+  LocalCluster cluster;
+  Peer silent;
+  RpcBinding* const bindings[] = {BindingTo(cluster.Port("fs1")), BindingTo(silent.port())};
+  RpcThr::CloseBinding(bindings[0]);  // afterwards, the server thread certainly runs
+  const int next = dup(0);
+  close(next);
+  std::optional<test::FewDescriptors> none(static_cast<rlim_t>(next));
+  Call usual(bindings[0]), brief(bindings[1], "", 1);
+  // The server thread's steps run in their order, however busy the machine is. When this one does,
+  // the brief call has had its time.
+  const auto wait = [](void* none, int) {
+    const auto free = [](void* none, int) {
+      static_cast<std::optional<test::FewDescriptors>*>(none)->reset();
+    };
+    static GlobalDispatchWA wa;
+    GlobalDispatch::AddTimed(250, free, none, 0, &wa);
+  };
+  GlobalDispatchWA wa;
+  GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_Rpc, wait, &none, 0, &wa);
+  EXPECT_EQ(0, usual.Wait());
+  EXPECT_EQ(ETIMEDOUT, brief.Wait());
 }
 
 TEST(RpcCalls, NewcomersFindRoomBesideIdleConnections) {
