@@ -125,8 +125,11 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
 void RpcBinding::ConnectToPeer(RpcWorkArea* wa, int pauseMs) {
   const uint32_t era = static_cast<uint32_t>(rbi().era());
   const uint32_t threshold = inactiveThreshold100Millis_.load(std::memory_order_relaxed);
-  // Something between us and the peer may have forgotten connections that were idle for long.
-  if (threshold != 0 && era - lastSendRequestEra_ > threshold) CloseAllConnections(ECONNRESET);
+  // Something between us and the peer may have forgotten connections that were idle for long. To an
+  // anonymous peer, we couldn't open another one.
+  if (threshold != 0 && era - lastSendRequestEra_ > threshold && !anon_ && !HasCalls()) {
+    CloseAllConnections(ECONNRESET);
+  }
   lastSendRequestEra_ = era;
 
   int err = 0;

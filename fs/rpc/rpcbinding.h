@@ -409,6 +409,8 @@ class RpcBinding {
   // any other connects again for its next call.
   void CloseBinding(int err);
   void CloseAllConnections(int err);
+  // Whether a call is under way, ours or the peer's.
+  bool HasCalls() const;
   // Called when another program than the peer has this address. The connection is closed already.
   void RemoveIP(RpcConnection* conn);
   // Called when a connection is gone.

@@ -549,6 +549,15 @@ TEST(RpcCalls, IdleBindingConnectsAnew) {
   Socket socket = peer.Accept();
   const uint32_t epoch = Serve(socket, one).epoch();
 
+  // One that waits for an answer isn't idle.
+  Call slow(binding, "", 100'000);
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  time.Advance(61000);
+  Call quick(binding);
+  EXPECT_EQ(epoch, Serve(socket, quick).epoch());
+  socket.Answer(header);
+  EXPECT_EQ(0, slow.Wait());
+
   time.Advance(61000);
   Call other(binding);
   EXPECT_FALSE(socket.ReadRequest(&header));
@@ -696,6 +705,24 @@ TEST(RpcCalls, BindingsOfCallersAreUsedAgainAfterLong) {
   time.Advance(901000);
   while (visit() != first) {
   }
+}
+
+TEST(RpcCalls, CallersAreCalledBackAfterLong) {
+  static Visitors visitors;
+  BindingTo(1);
+  RpcServer& server = *RpcServer::Get(0, 0);
+  server.ExportProgram(&visitors, GlobalDispatch::CpuQ_Rpc);
+  clk::TestTime time;
+  test::RawClient client(server.listenPort());
+  test::RawClient::Reply reply;
+  ASSERT_TRUE(client.Call(1500, 1, "", "", &reply));
+  RpcBinding::inactiveThreshold100Millis_ = 600;
+  time.Advance(61000);
+  Call call(visitors.last, "", 1000);
+  std::string frame;
+  EXPECT_TRUE(client.ReceiveFrame(&frame));
+  EXPECT_EQ(ETIMEDOUT, call.Wait());
+  RpcBinding::inactiveThreshold100Millis_ = 0;
 }
 
 }  // namespace
