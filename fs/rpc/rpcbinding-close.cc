@@ -97,7 +97,7 @@ void RpcConnection::CloseConnection(int err) {
   ReturnFrames(err);
   if (RpcWorkArea* const reader = std::exchange(reading_, nullptr)) rbi.CallAllCBs(reader, err);
   rbi.FailPendingCalls(&binding, this, err);
-  rbi.NoMoreAnswers(this);
+  rbi.ReleaseLent(this);
   binding.ConnectionClosed(err);
 }
 

@@ -139,7 +139,7 @@ void RpcBinding::ConnectToPeer(RpcWorkArea* wa, int pauseMs) {
       break;
     case ConnectState::Authenticating:
       // The peer may have connected to us, and may not have authenticated itself.
-      if (!authenticating_ && CheckTicket() == 0) {
+      if (!authenticating_ && EnsureTicket() == 0) {
         StartAuthentication(FindConnection(ConnectState::Authenticating));
       }
       break;
@@ -176,7 +176,7 @@ int RpcBinding::OpenConnections() {
   if (anon_.load(std::memory_order_relaxed)) {
     err = EADDRNOTAVAIL;  // it was the peer who connected to us
   } else if (secure_) {
-    err = CheckTicket();
+    err = EnsureTicket();
     if (err) {
       RPCLOG(1, "Unable to connect to the peer %s as ticket is not present or has expired\n",
              GetPeerSockAddr().c_str());
@@ -246,7 +246,7 @@ RpcConnection* RpcBinding::FindConnection(ConnectState state) {
   return nullptr;
 }
 
-int RpcBinding::CheckTicket() {
+int RpcBinding::EnsureTicket() {
   const auto usable = [this] { return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_); };
   if (ticketAndKeyToUse_ && usable()) return 0;
   RenewTicket();

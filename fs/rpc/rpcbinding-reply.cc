@@ -17,7 +17,7 @@ namespace vexa::fs {
 namespace {
 
 // How much memory the calls of one peer may take up, with answers that it leaves unread. Messages
-// have a limit of their own (RpcServer::MakeRoom).
+// have a limit of their own (RpcServer::GrantRoom).
 constexpr size_t kMaxHeldBytes = 2 << 20;
 // What the calls of all peers may take up together, and what their unread answers may.
 constexpr size_t kManyHeldBytes = 64 << 20;
@@ -247,8 +247,8 @@ void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
   FrameReader* const reader = ReaderWithDataOf(*context);
   const ptrdiff_t messageBytes = context->messageBytes;
   context->Free();
-  if (messageBytes > 0) Hold(&HeldBytes::messages, -messageBytes);
-  Hold(&HeldBytes::calls, -static_cast<ptrdiff_t>(sizeof(*context)));
+  if (messageBytes > 0) CountHeld(&HeldBytes::messages, -messageBytes);
+  CountHeld(&HeldBytes::calls, -static_cast<ptrdiff_t>(sizeof(*context)));
   if (reader) reader->DropData();
 }
 
@@ -256,7 +256,7 @@ void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
 
 void RpcBinding::XmitAnswer(RpcWorkArea* wa) {
   wa->heldBytes = static_cast<ptrdiff_t>(sizeof(*wa) + wa->frame.Left());
-  Hold(&HeldBytes::answers, wa->heldBytes);
+  CountHeld(&HeldBytes::answers, wa->heldBytes);
   XmitOnAnyConnection(wa);
 }
 
@@ -279,7 +279,7 @@ bool RpcBinding::TakesCalls(const RpcConnection& conn) {
   return false;
 }
 
-void RpcBinding::Hold(size_t HeldBytes::* what, ptrdiff_t bytes) {
+void RpcBinding::CountHeld(size_t HeldBytes::* what, ptrdiff_t bytes) {
   held_.*what += static_cast<size_t>(bytes);
   rbi().held_.*what += static_cast<size_t>(bytes);
   if (bytes < 0) ReadOn();

@@ -144,7 +144,7 @@ const uint8_t* FrameReader::OpenBody(const uint8_t* bytes, uint8_t* room, int* l
   return nullptr;
 }
 
-bool FrameReader::CheckSender() {
+bool FrameReader::IdentifySender() {
   if (!socket_.conn) {
     IpAddr ip;
     uint16_t port;
