@@ -7,7 +7,7 @@
 //
 // The data after a call stays in the socket until the call's program asks for it or has answered.
 // Until then, nothing else is read from this connection. Calls stay there, too, while their peer
-// takes up too much memory (RpcBinding::TakesCalls), or there is none for their message.
+// takes up too much memory (RpcBinding::HoldBackIfFull), or there is none for their message.
 //
 // ONC callers send records instead of frames, which are read in the same steps.
 //
@@ -121,7 +121,8 @@ class FrameReader {
   bool IsTicketRefusal() const;
   bool KnowsSessionKey(const RpcBinding& binding) const;
   bool IsOurs() const;
-  bool IsReplay(RpcConnection* conn);
+  // False when the peer has sent this request before.
+  bool RememberRequest(RpcConnection* conn);
   void TakeNextSessionKey(RpcBinding* binding);
 
   RpcSocket& socket_;

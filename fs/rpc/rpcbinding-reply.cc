@@ -265,7 +265,7 @@ bool RpcBindingInstance::HoldsManyAnswers() const { return held_.answers > kMany
 // If two peers stopped reading from each other, both would wait for ever. So we go on reading from
 // a peer that owes us an answer. And if the peer reads nothing from one connection, the others may
 // still work.
-bool RpcBinding::TakesCalls(const RpcConnection& conn) {
+bool RpcBinding::HoldBackIfFull(const RpcConnection& conn) {
   RpcBindingInstance& rbi = this->rbi();
   const size_t unread = conn.xmitQ_.Empty() ? 0 : held_.answers;
   size_t most = kMaxHeldBytes;
@@ -274,9 +274,9 @@ bool RpcBinding::TakesCalls(const RpcConnection& conn) {
   }
   // A peer may have as much as is left for all others, so each of many greedy ones gets the same.
   most = std::min(most, kManyHeldBytes - std::min(kManyHeldBytes, rbi.held_.calls));
-  if (held_.calls + unread <= most || callsOut_ > 0) return true;
+  if (held_.calls + unread <= most || callsOut_ > 0) return false;
   heldBack_ = rbi.anyHeldBack_ = true;
-  return false;
+  return true;
 }
 
 void RpcBinding::CountHeld(size_t HeldBytes::* what, ptrdiff_t bytes) {

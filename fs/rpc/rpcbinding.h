@@ -390,10 +390,10 @@ class RpcBinding {
   const Key* ReplyKey(const RpcCallContext& context) const;
   // Sends an answer whose frame is built.
   void XmitAnswer(RpcWorkArea* wa);
-  // Whether the peer's next call may be read from this connection: not while too many of its calls
-  // wait for an answer, or too many answers wait for the peer to read them. Otherwise ReadOn will
-  // be called.
-  bool TakesCalls(const RpcConnection& conn);
+  // While too many of the peer's calls wait for an answer, or too many answers wait for the peer to
+  // read them, its next call may not be read from this connection. Then returns true, and ReadOn
+  // will be called.
+  bool HoldBackIfFull(const RpcConnection& conn);
   // Counts memory that a call or its answer takes; a negative number when it is free again.
   void CountHeld(size_t HeldBytes::* what, ptrdiff_t bytes);
   // Goes on reading from the peer if that was stopped (heldBack_).

@@ -257,7 +257,7 @@ bool FrameReader::NextStep() {
   if (Gone()) return false;
   switch (step_) {
     case Prefix:
-      if (socket_.conn && !socket_.conn->binding_->TakesCalls(*socket_.conn)) {
+      if (socket_.conn && socket_.conn->binding_->HoldBackIfFull(*socket_.conn)) {
         heldBack_ = true;
         return false;
       }
