@@ -7,7 +7,7 @@
 //
 // The data after a call stays in the socket until the call's program asks for it or has answered.
 // Until then, nothing else is read from this connection. Calls stay there, too, while their peer
-// takes up too much memory (RpcBinding::TakesCalls), or there is none for their message.
+// takes up too much memory (RpcBinding::HoldBackIfFull), or there is none for their message.
 //
 // ONC callers send records instead of frames, which are read in the same steps.
 //
@@ -46,7 +46,7 @@ class FrameReader {
   // Whether it has stopped before the data of this call. Then one of the following functions
   // continues.
   bool HoldsDataOf(const RpcCallContext* context) const { return waiting_ == context; }
-  bool IsHeldUp() const { return waiting_ != nullptr; }
+  bool WaitsForProgram() const { return waiting_ != nullptr; }
   // Only a part of a call has arrived; reports show what is known about it.
   bool IsInCall() const { return step_ == Body && hdr_.request(); }
   void DescribeCall(RpcContextInfo* info) const;
@@ -55,7 +55,7 @@ class FrameReader {
 
   // Whether it is in the middle of a frame that began before we sent this call. Then the answer can
   // only come after that frame.
-  bool HoldsUp(uint32_t callId) const {
+  bool HasFrameBefore(uint32_t callId) const {
     return step_ != Prefix && !waiting_ && static_cast<int32_t>(callId - lastCall_) > 0;
   }
 
@@ -116,12 +116,13 @@ class FrameReader {
   bool bodyIsSealed() const { return prefix_.sealed && !(hdr_.flags() & kRpcClearBody); }
   // Finds out which peer sent the frame, and verifies that. If that fails, the connection is
   // closed.
-  bool CheckSender();
+  bool IdentifySender();
   bool IsAuthRequest() const;
   bool IsTicketRefusal() const;
   bool KnowsSessionKey(const RpcBinding& binding) const;
   bool IsOurs() const;
-  bool IsReplay(RpcConnection* conn);
+  // False when the peer has sent this request before.
+  bool RememberRequest(RpcConnection* conn);
   void TakeNextSessionKey(RpcBinding* binding);
 
   RpcSocket& socket_;

@@ -152,7 +152,7 @@ class RpcAdminServer : public RpcProgram {
   }
 
   void ShutdownServe(ShutdownCall* call);
-  int MayShutdown(const ShutdownCall& call);
+  int ShutdownError(const ShutdownCall& call);
 
   void RdmaDumpServerInfoServe(RdmaInfoCall* call) {
     if (!g_RdmaHelper->DumpServerInfoFunc) return call->Reply(EOPNOTSUPP);
@@ -215,11 +215,11 @@ void RpcAdminServer::ShutdownServe(ShutdownCall* call) {
     fflush(GetRpcLogStream());
     if (call->response.status() == 0) _exit(0);
   };
-  call->Reply(MayShutdown(*call), sent);
+  call->Reply(ShutdownError(*call), sent);
 }
 
 // Only root and the process's own user may do that, and only on this host.
-int RpcAdminServer::MayShutdown(const ShutdownCall& call) {
+int RpcAdminServer::ShutdownError(const ShutdownCall& call) {
   const RpcCallContext& context = *call.context;
   const std::string& service = call.request.servicename();
   if (!context.validCreds) {

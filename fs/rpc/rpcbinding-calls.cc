@@ -80,13 +80,13 @@ void RpcBindingInstance::FailPendingCalls(const RpcBinding* binding, const RpcCo
   }
 }
 
-void RpcBindingInstance::AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch) {
+void RpcBindingInstance::ReleaseLent(const RpcBinding* binding, uint32_t callId, uint32_t epoch) {
   std::erase_if(lent_, [&](const Lent& lent) {
     return lent.binding == binding && lent.callId == callId && lent.epoch == epoch;
   });
 }
 
-void RpcBindingInstance::NoMoreAnswers(const RpcConnection* conn) {
+void RpcBindingInstance::ReleaseLent(const RpcConnection* conn) {
   std::erase_if(lent_, [conn](const Lent& lent) { return lent.conn == conn; });
 }
 
@@ -110,7 +110,7 @@ void RpcBindingInstance::CallAllCBs(RpcWorkArea* wa, int err) {
   RpcWAQueue::Unlink(wa);
   RpcWAWheelSlot::Unlink(wa);
   if (wa->heldBytes > 0) {
-    wa->callBinding->Hold(&HeldBytes::answers, -std::exchange(wa->heldBytes, 0));
+    wa->callBinding->CountHeld(&HeldBytes::answers, -std::exchange(wa->heldBytes, 0));
   }
   wa->frame.Release();
   wa->serializedMsg.reset();
@@ -191,12 +191,12 @@ void RpcBindingInstance::TimeoutCall(RpcWorkArea* wa) {
     case RpcWorkArea::WaitingForReply: {
       LogTimeout(*wa, what, "sent to");
       const FrameReader* const reader = conn->socket_->reader.get();
-      const bool isHeldUp = reader && reader->HoldsUp(wa->callId);
+      const bool isBehind = reader && reader->HasFrameBefore(wa->callId);
       // What was lent to the peer stays in doubt.
       conn->inDoubt_ = std::max(conn->inDoubt_, wa->call.lent ? UINT64_MAX : conn->sequence_);
       CallAllCBs(wa, ETIMEDOUT);
       // The length of the frame in front may be wrong. Then no further frame can be read.
-      if (isHeldUp) conn->CloseConnection(ETIMEDOUT);
+      if (isBehind) conn->CloseConnection(ETIMEDOUT);
       break;
     }
     case RpcWorkArea::Xmitting:

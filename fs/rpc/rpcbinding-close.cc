@@ -59,10 +59,9 @@ bool IsIdle(const RpcConnection& conn) {
   if (binding.isConnected() && binding.callsOut_ > 0) {
     return !conn.sentRequest_ && !conn.openedByPeer_;
   }
-  return binding.callsOut_ == 0 && binding.xmitQ_.Empty() &&
+  return !binding.HasCalls() &&
          std::none_of(binding.peer_, std::end(binding.peer_), [](const RpcConnection& other) {
-           return other.openedByPeer_ || other.seenRequests_ > 0 || other.inDoubt_ > 0 ||
-                  other.reading_ || !other.xmitQ_.Empty();
+           return other.openedByPeer_ || other.seenRequests_ > 0 || other.inDoubt_ > 0;
          });
 }
 
@@ -98,7 +97,7 @@ void RpcConnection::CloseConnection(int err) {
   ReturnFrames(err);
   if (RpcWorkArea* const reader = std::exchange(reading_, nullptr)) rbi.CallAllCBs(reader, err);
   rbi.FailPendingCalls(&binding, this, err);
-  rbi.NoMoreAnswers(this);
+  rbi.ReleaseLent(this);
   binding.ConnectionClosed(err);
 }
 
@@ -242,6 +241,13 @@ void RpcBindingInstance::KeepDescriptorsFree(int newSocket) {
   getrlimit(RLIMIT_NOFILE, &limit);
   const rlim_t eighth = limit.rlim_cur / 8;
   if (static_cast<rlim_t>(newSocket) >= limit.rlim_cur - eighth) CloseIdle(eighth);
+}
+
+bool RpcBinding::HasCalls() const {
+  return callsOut_ > 0 || callers_ > 0 || !xmitQ_.Empty() ||
+         std::any_of(peer_, std::end(peer_), [](const RpcConnection& conn) {
+           return conn.reading_ || !conn.xmitQ_.Empty();
+         });
 }
 
 void RpcBinding::CloseAllConnections(int err) {

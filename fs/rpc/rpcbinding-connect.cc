@@ -25,6 +25,8 @@ namespace {
 // If subnets choose the source address, a dead path has to be noticed soon, because there may be
 // another one.
 constexpr int kUserTimeoutMs = 10000;
+// Without a descriptor, a call waits for 10 ms, then 20 and so on: others may close some meanwhile.
+constexpr int kMaxPauseMs = 100;
 
 void SetOption(int sock, int level, int option, int value, const char* name) {
   if (setsockopt(sock, level, option, &value, sizeof(value)) != 0) {
@@ -120,11 +122,14 @@ int ConnectTo(const RpcServer& server, const IpAddr& ip, uint16_t port, int* soc
 
 // ================ The binding
 
-void RpcBinding::ConnectToPeer(RpcWorkArea* wa) {
+void RpcBinding::ConnectToPeer(RpcWorkArea* wa, int pauseMs) {
   const uint32_t era = static_cast<uint32_t>(rbi().era());
   const uint32_t threshold = inactiveThreshold100Millis_.load(std::memory_order_relaxed);
-  // Something between us and the peer may have forgotten connections that were idle for long.
-  if (threshold != 0 && era - lastSendRequestEra_ > threshold) CloseAllConnections(ECONNRESET);
+  // Something between us and the peer may have forgotten connections that were idle for long. To an
+  // anonymous peer, we couldn't open another one.
+  if (threshold != 0 && era - lastSendRequestEra_ > threshold && !anon_ && !HasCalls()) {
+    CloseAllConnections(ECONNRESET);
+  }
   lastSendRequestEra_ = era;
 
   int err = 0;
@@ -134,7 +139,7 @@ void RpcBinding::ConnectToPeer(RpcWorkArea* wa) {
       break;
     case ConnectState::Authenticating:
       // The peer may have connected to us, and may not have authenticated itself.
-      if (!authenticating_ && CheckTicket() == 0) {
+      if (!authenticating_ && EnsureTicket() == 0) {
         StartAuthentication(FindConnection(ConnectState::Authenticating));
       }
       break;
@@ -148,7 +153,16 @@ void RpcBinding::ConnectToPeer(RpcWorkArea* wa) {
     default:
       break;
   }
-  if (err) {
+  if (IsOutOfRoom(err) && pauseMs < kMaxPauseMs) {
+    const auto again = [](void* arg, int pauseMs) {
+      auto* const wa = static_cast<RpcWorkArea*>(arg);
+      // If its time is up, the wheel has dropped it.
+      if (!wa->wheelLink.linked()) wa->callBinding->rbi().RememberWA(wa, 0);
+      wa->callBinding->ConnectToPeer(wa, pauseMs);
+    };
+    GlobalDispatch::AddTimed(static_cast<uint64_t>(pauseMs) + 10, again, wa, pauseMs + 10,
+                             &wa->globalWA);
+  } else if (err) {
     rbi().CallAllCBs(wa, err);
   } else {
     XmitOnAnyConnection(wa);
@@ -162,7 +176,7 @@ int RpcBinding::OpenConnections() {
   if (anon_.load(std::memory_order_relaxed)) {
     err = EADDRNOTAVAIL;  // it was the peer who connected to us
   } else if (secure_) {
-    err = CheckTicket();
+    err = EnsureTicket();
     if (err) {
       RPCLOG(1, "Unable to connect to the peer %s as ticket is not present or has expired\n",
              GetPeerSockAddr().c_str());
@@ -232,7 +246,7 @@ RpcConnection* RpcBinding::FindConnection(ConnectState state) {
   return nullptr;
 }
 
-int RpcBinding::CheckTicket() {
+int RpcBinding::EnsureTicket() {
   const auto usable = [this] { return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_); };
   if (ticketAndKeyToUse_ && usable()) return 0;
   RenewTicket();

@@ -104,7 +104,7 @@ void ForEachWithSameKey(RpcBinding* binding, F f) {
 
 }  // namespace
 
-bool RpcBinding::NeedsKeyRenewal() {
+bool RpcBinding::MakeNextKeyIfDue() {
   if (!sessionKeyServer_ || !sessionKey_ || renewalEra_ > rbi().era() || !isConnected()) {
     return false;
   }
@@ -167,7 +167,7 @@ int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
   hdr.set_flags(flags);
 
   AddAddresses(*this, server, &hdr);
-  if (sealed && NeedsKeyRenewal()) {
+  if (sealed && MakeNextKeyIfDue()) {
     if (rights_.ticket && Security::IsTicketExpired(*rights_.ticket)) return ETIME;
     *hdr.mutable_nextsessionkey() = *nextSessionKey_;
     hdr.set_keynum(keyNum_);

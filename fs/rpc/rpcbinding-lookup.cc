@@ -102,7 +102,7 @@ bool IsSecure(const Peer& peer) {
 // Which of two connections that haven't authenticated makes room for another. Peers number their
 // connections, and strangers can only repeat what a peer has sent: they have the lower number, or
 // the same one later.
-bool GoesFirst(const RpcConnection& a, const RpcConnection& b) {
+bool IsDroppedBefore(const RpcConnection& a, const RpcConnection& b) {
   if (a.peerConnId_ != b.peerConnId_) return a.peerConnId_ < b.peerConnId_;
   return a.knowPeerId_ ? a.myConnId_ > b.myConnId_ : a.myConnId_ < b.myConnId_;
 }
@@ -207,10 +207,10 @@ const char* RpcBindingInstance::GetClusterName(const char* name) {
 // ================ Bindings that are asked for
 
 RpcBinding* RpcBinding::GetBindingTo(const RpcBindingRequest& request) {
-  return Find(request, {.byName = request.has_clustername()});
+  return FindOrMake(request, {.byName = request.has_clustername()});
 }
 
-RpcBinding* RpcBinding::Find(const RpcBindingRequest& request, const Asker& asker) {
+RpcBinding* RpcBinding::FindOrMake(const RpcBindingRequest& request, const Asker& asker) {
   const int serverIndex = request.serverid();
   RpcBindingInstance& rbi = *RpcBindingInstance::Get(MyInstance(), serverIndex);
   RpcServer& server = *RpcServer::Get(MyInstance(), serverIndex);
@@ -384,28 +384,28 @@ RpcConnection* RpcBinding::FindExistingOrCreateAnon(const RpcHeader& hdr, RpcSoc
   request.set_flags(flags | kRpcMatchPeerId);
   request.set_peerid(hdr.myid());
   const Asker caller = {.isCaller = true, .ticket = ticket, .keyType = keyType};
-  RpcBinding* binding = Find(request, caller);
+  RpcBinding* binding = FindOrMake(request, caller);
   if (binding->isLocal()) return CreateAnon(socket, peerIp, false);
   RpcConnection* conn = binding->Accept(socket, peerIp);
   if (binding->connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) {
     // Making room has ended the binding: the peer gets a new one.
-    binding = Find(request, caller);
+    binding = FindOrMake(request, caller);
     conn = binding->Accept(socket, peerIp);
   }
   binding->SetRdmaPort(static_cast<uint16_t>(hdr.rdmaport()));
   return conn;
 }
 
-// Finds a slot for a caller's socket: a free one with its address, or a new one. When all are
-// taken, it replaces a connection that hasn't authenticated.
-RpcConnection* RpcBinding::FindPlace(const IpAddr& peerIp) {
+// Gives a caller's socket a slot: a free one with its address, or a new one. When all are taken, it
+// replaces a connection that hasn't authenticated.
+RpcConnection* RpcBinding::MakePlace(const IpAddr& peerIp) {
   RpcConnection* unproven = nullptr;
   for (int i = 0; i < numIps_.load(std::memory_order_acquire); ++i) {
     RpcConnection* const c = conn(i);
     if (!c->ip_.Equals(peerIp)) continue;
     if (!c->socket_) {
       if (c->connectState_ != ConnectState::BlackList) return c;
-    } else if (!c->peerHasKey_ && (!unproven || GoesFirst(*c, *unproven))) {
+    } else if (!c->peerHasKey_ && (!unproven || IsDroppedBefore(*c, *unproven))) {
       unproven = c;
     }
   }
@@ -443,7 +443,7 @@ void RpcBinding::CloseDuplicates(const RpcConnection& newest) {
 }
 
 RpcConnection* RpcBinding::Accept(RpcSocket* socket, const IpAddr& peerIp) {
-  RpcConnection* const place = FindPlace(peerIp);
+  RpcConnection* const place = MakePlace(peerIp);
   if (connectState_.load(std::memory_order_relaxed) == ConnectState::Unusable) return nullptr;
   if (!place) {
     RPCLOG_RARELY(

@@ -17,7 +17,7 @@ namespace vexa::fs {
 namespace {
 
 // How much memory the calls of one peer may take up, with answers that it leaves unread. Messages
-// have a limit of their own (RpcServer::MakeRoom).
+// have a limit of their own (RpcServer::GrantRoom).
 constexpr size_t kMaxHeldBytes = 2 << 20;
 // What the calls of all peers may take up together, and what their unread answers may.
 constexpr size_t kManyHeldBytes = 64 << 20;
@@ -247,8 +247,8 @@ void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
   FrameReader* const reader = ReaderWithDataOf(*context);
   const ptrdiff_t messageBytes = context->messageBytes;
   context->Free();
-  if (messageBytes > 0) Hold(&HeldBytes::messages, -messageBytes);
-  Hold(&HeldBytes::calls, -static_cast<ptrdiff_t>(sizeof(*context)));
+  if (messageBytes > 0) CountHeld(&HeldBytes::messages, -messageBytes);
+  CountHeld(&HeldBytes::calls, -static_cast<ptrdiff_t>(sizeof(*context)));
   if (reader) reader->DropData();
 }
 
@@ -256,7 +256,7 @@ void RpcBinding::ConsumeStaleOrFreeContext(RpcCallContext* context) {
 
 void RpcBinding::XmitAnswer(RpcWorkArea* wa) {
   wa->heldBytes = static_cast<ptrdiff_t>(sizeof(*wa) + wa->frame.Left());
-  Hold(&HeldBytes::answers, wa->heldBytes);
+  CountHeld(&HeldBytes::answers, wa->heldBytes);
   XmitOnAnyConnection(wa);
 }
 
@@ -265,7 +265,7 @@ bool RpcBindingInstance::HoldsManyAnswers() const { return held_.answers > kMany
 // If two peers stopped reading from each other, both would wait for ever. So we go on reading from
 // a peer that owes us an answer. And if the peer reads nothing from one connection, the others may
 // still work.
-bool RpcBinding::TakesCalls(const RpcConnection& conn) {
+bool RpcBinding::HoldBackIfFull(const RpcConnection& conn) {
   RpcBindingInstance& rbi = this->rbi();
   const size_t unread = conn.xmitQ_.Empty() ? 0 : held_.answers;
   size_t most = kMaxHeldBytes;
@@ -274,12 +274,12 @@ bool RpcBinding::TakesCalls(const RpcConnection& conn) {
   }
   // A peer may have as much as is left for all others, so each of many greedy ones gets the same.
   most = std::min(most, kManyHeldBytes - std::min(kManyHeldBytes, rbi.held_.calls));
-  if (held_.calls + unread <= most || callsOut_ > 0) return true;
+  if (held_.calls + unread <= most || callsOut_ > 0) return false;
   heldBack_ = rbi.anyHeldBack_ = true;
-  return false;
+  return true;
 }
 
-void RpcBinding::Hold(size_t HeldBytes::* what, ptrdiff_t bytes) {
+void RpcBinding::CountHeld(size_t HeldBytes::* what, ptrdiff_t bytes) {
   held_.*what += static_cast<size_t>(bytes);
   rbi().held_.*what += static_cast<size_t>(bytes);
   if (bytes < 0) ReadOn();

@@ -38,7 +38,7 @@ void Describe(const RpcConnection& conn, bool verbose, RpcConnectionInfo* info) 
   info->set_anon(binding.anon_);
   info->set_onc(binding.isONC_);
   info->set_writenotifyenabled(conn.writeBlocked_);
-  info->set_readnotifydisabled(socket && socket->reader && socket->reader->IsHeldUp());
+  info->set_readnotifydisabled(socket && socket->reader && socket->reader->WaitsForProgram());
   info->set_vmspliceenabled(false);
   if (binding.natIp_.family() == IPV4) {
     info->set_natip(binding.natIp_.ipv4());

@@ -121,7 +121,7 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
   const Key* key = nullptr;
   bool showTicket = false;
   if (wa->encryptMsg) {
-    const int err = binding.CheckTicket();
+    const int err = binding.EnsureTicket();
     // A peer that connected to us knows the session key, whether we have a ticket or not.
     if (err && !(err == ErrNoTicket && (sentRequest_ || peerHasKey_))) {
       binding.rbi().CallAllCBs(wa, err);
@@ -157,7 +157,7 @@ bool RpcConnection::InitiateCall(RpcWorkArea* wa) {
 // answer.
 bool RpcConnection::CanSeal(const RpcWorkArea& wa) {
   if (sentRequest_ || peerHasKey_) return true;
-  return !wa.isReply && binding_->CheckTicket() != ErrNoTicket;
+  return !wa.isReply && binding_->EnsureTicket() != ErrNoTicket;
 }
 
 // A stranger can join a caller's binding by a copied authentication. So a connection on which the

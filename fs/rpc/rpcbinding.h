@@ -219,7 +219,7 @@ class RpcBinding {
     const Ticket* ticket = nullptr;
     ServerKeyType keyType{};
   };
-  // For calls to a program of this process.
+  // A new one, for calls to a program of this process.
   static RpcBinding* GetLocalBindingTo(RpcProgram* program);
 
   // ---- rpcbinding-send.cc
@@ -320,15 +320,15 @@ class RpcBinding {
   // ---- rpcbinding-connect.cc
 
   // Decides by the binding's state what to do with a call: it is sent, waits for a connection, runs
-  // in this process or fails.
-  void ConnectToPeer(RpcWorkArea* wa);
+  // in this process or fails. `pauseMs`: for how long it has just waited for a descriptor.
+  void ConnectToPeer(RpcWorkArea* wa, int pauseMs = 0);
   // From now on, the connection can be used, and so can the binding.
   void SetConnected(RpcConnection* conn);
   // Called when the peer has authenticated itself: all connections that waited for that can be
   // used.
   void MarkAuthenticated();
   // Looks for a ticket when there is none or it has expired. 0, ErrNoTicket or ErrTicketExpired.
-  int CheckTicket();
+  int EnsureTicket();
   // Takes the user's present ticket, if there is one.
   void RenewTicket();
   // Any thread. Only the first call has an effect.
@@ -377,8 +377,9 @@ class RpcBinding {
   // wa->call.reply; then `next` runs on the server's queue with 0 or EPROTO.
   void OffloadSerialize(RpcWorkArea* wa);
   void OffloadDeserialize(RpcWorkArea* wa, DispatchCallback next);
-  // Whether the binding's session key is too old. Then it makes the next one.
-  bool NeedsKeyRenewal();
+  // When the binding's session key is too old, makes the next one, unless there is one already.
+  // False while it isn't.
+  bool MakeNextKeyIfDue();
   // From now on, the next session key is used.
   void RotateSessionKeys();
 
@@ -389,12 +390,12 @@ class RpcBinding {
   const Key* ReplyKey(const RpcCallContext& context) const;
   // Sends an answer whose frame is built.
   void XmitAnswer(RpcWorkArea* wa);
-  // Whether the peer's next call may be read from this connection: not while too many of its calls
-  // wait for an answer, or too many answers wait for the peer to read them. Otherwise ReadOn will
-  // be called.
-  bool TakesCalls(const RpcConnection& conn);
+  // While too many of the peer's calls wait for an answer, or too many answers wait for the peer to
+  // read them, its next call may not be read from this connection. Then returns true, and ReadOn
+  // will be called.
+  bool HoldBackIfFull(const RpcConnection& conn);
   // Counts memory that a call or its answer takes; a negative number when it is free again.
-  void Hold(size_t HeldBytes::* what, ptrdiff_t bytes);
+  void CountHeld(size_t HeldBytes::* what, ptrdiff_t bytes);
   // Goes on reading from the peer if that was stopped (heldBack_).
   void ReadOn();
   // Releases a context. Data that wasn't read is skipped.
@@ -409,6 +410,8 @@ class RpcBinding {
   // any other connects again for its next call.
   void CloseBinding(int err);
   void CloseAllConnections(int err);
+  // Whether a call is under way, ours or the peer's.
+  bool HasCalls() const;
   // Called when another program than the peer has this address. The connection is closed already.
   void RemoveIP(RpcConnection* conn);
   // Called when a connection is gone.
@@ -523,11 +526,11 @@ class RpcBinding {
   friend class RpcBindingInstance;
 
   static RpcBinding* MakeLocal(RpcServer& server, int qid);
-  static RpcBinding* Find(const RpcBindingRequest& request, const Asker& asker);
+  static RpcBinding* FindOrMake(const RpcBindingRequest& request, const Asker& asker);
   bool MayBeFor(const Asker& asker) const;
   bool IsServersTicket(const Asker& asker) const;
   RpcConnection* Accept(RpcSocket* socket, const IpAddr& peerIp);
-  RpcConnection* FindPlace(const IpAddr& peerIp);
+  RpcConnection* MakePlace(const IpAddr& peerIp);
   void CloseDuplicates(const RpcConnection& newest);
   int OpenConnections();
   void ForgiveBlackListed();
@@ -571,6 +574,7 @@ class RpcBindingInstance {
 
   // ---- rpcbinding-lookup.cc, any thread
 
+  // The copy of that name that all bindings share; makes it if necessary.
   const char* GetClusterName(const char* name) VEXA_REQUIRES(wkBindingMtx);
   RpcBinding* LookupWKBindingWithZeroPeerId(const IpAddr* ips, int numIps, uint16_t port,
                                             const IpAddr& natIp, uint16_t listenPort,
@@ -599,8 +603,8 @@ class RpcBindingInstance {
   void CallAllCBs(RpcWorkArea* wa, int err);
   // Called at the late answer to a call that has timed out, or when there can't be one any more:
   // the buffers that the call lent to the peer are free again.
-  void AnswerIsLate(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
-  void NoMoreAnswers(const RpcConnection* conn);
+  void ReleaseLent(const RpcBinding* binding, uint32_t callId, uint32_t epoch);
+  void ReleaseLent(const RpcConnection* conn);
   // Ends the calls that were sent on the connection (null: on any) and wait for their replies.
   void FailPendingCalls(const RpcBinding* binding, const RpcConnection* conn, int err);
   // Starts the wheel; it never stops.

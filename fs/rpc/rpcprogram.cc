@@ -105,7 +105,7 @@ void RpcCallContext::ForEachActive(int instance, int serverIndex,
   while (context && visit(*context)) context = pool.slab.NextActive(context);
 }
 
-uint8_t* RpcCallContext::MakeRoom(uint32_t len) {
+uint8_t* RpcCallContext::MakeMessageBuffer(uint32_t len) {
   if (len > TmpAreaLen) largeMsg_ = std::make_unique_for_overwrite<uint8_t[]>(len);
   uint8_t* const room = largeMsg_ ? largeMsg_.get() : tmpArea_;
   decryptedMsg = room;

@@ -95,7 +95,8 @@ struct RpcCallInfo {
   bool doNotTimeout = false;
   bool isAuthRequest = false;
   bool knowsSessionKey = false;
-  ptrdiff_t messageBytes = 0;  // if the message is kept outside of the context: RpcBinding::Hold
+  // If the message is kept outside of the context: RpcBinding::CountHeld.
+  ptrdiff_t messageBytes = 0;
 
   RpcWorkArea* localWA = nullptr;  // a call from this process
 
@@ -138,8 +139,8 @@ class RpcCallContext : public RpcCallInfo {
   static void QueryContexts(int start, int count, int serverIndex, QueryContextsResponse* response,
                             DispatchCallback cb, void* arg, RpcWorkArea* wa);
 
-  // Makes room for a message of that size, which is then decryptedMsg.
-  uint8_t* MakeRoom(uint32_t len);
+  // For a message of that size, which is then decryptedMsg.
+  uint8_t* MakeMessageBuffer(uint32_t len);
 
   const std::unique_ptr<CredentialsMsg> creds;
   std::shared_ptr<const Ticket> ticket;  // the ticket that came with the call

@@ -99,8 +99,8 @@ void RpcServer::RemoveSocket(RpcSocket* socket) {
   socket->generation = (socket->generation + 1) & (UINT32_MAX >> 1);
   socket->open = false;
   socket->conn = nullptr;
-  PeerKnown(socket);
-  KeepPart(socket, 0);
+  MarkKnown(socket);
+  CountPart(socket, 0);
   // This may have been called by the reader itself.
   if (socket->reader) closedReaders_.push_back(std::move(socket->reader));
   // A child process may still hold the descriptor, which would keep it in the set.
@@ -109,13 +109,13 @@ void RpcServer::RemoveSocket(RpcSocket* socket) {
   MyRpcStats().numDisconnects.fetch_add(1, std::memory_order_relaxed);
 }
 
-void RpcServer::TicketShown(RpcSocket* socket) {
+void RpcServer::MarkTicketShown(RpcSocket* socket) {
   if (!silent_.Contains(socket)) return;
   silent_.Remove(socket);
   unproven_.PushBack(socket);
 }
 
-void RpcServer::PeerKnown(RpcSocket* socket) { SilentSockets::Unlink(socket); }
+void RpcServer::MarkKnown(RpcSocket* socket) { SilentSockets::Unlink(socket); }
 
 void RpcServer::Run() {
   if (!GlobalDispatch::SetMyCpuQid(GlobalDispatch::ServerQid(moduleIdx_), iid_)) return;
@@ -201,7 +201,7 @@ void RpcServer::AcceptConnections(const Listener& listener) {
       const int err = errno;
       if (err == EAGAIN) return;
       if (err == ECONNABORTED || err == EINTR) continue;
-      if (err == EMFILE && LeaveDescriptors(INT64_MAX)) continue;
+      if (err == EMFILE && KeepDescriptorsFree(INT64_MAX)) continue;
       PauseAccepting(err);
       return;
     }
@@ -213,7 +213,7 @@ void RpcServer::AcceptConnections(const Listener& listener) {
       continue;
     }
     // The system gives the lowest free number.
-    if (!LeaveDescriptors(int64_t{fd} + 1)) {
+    if (!KeepDescriptorsFree(int64_t{fd} + 1)) {
       RPCLOG_RARELY("No descriptor to spare for %s, rejecting it", peer.toString().c_str());
       close(fd);
       continue;
@@ -228,7 +228,7 @@ void RpcServer::AcceptConnections(const Listener& listener) {
 // connections in advance; when there are too many, this closes those of strangers, who may be about
 // to show a ticket or have shown one and be authenticating: the oldest of the larger group, so that
 // neither group takes all of the room. False when that isn't enough.
-bool RpcServer::LeaveDescriptors(int64_t used) {
+bool RpcServer::KeepDescriptorsFree(int64_t used) {
   rlimit limit = {};
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return true;
   const auto all = static_cast<int64_t>(limit.rlim_cur);

@@ -60,7 +60,7 @@ void RpcServer::ReadLater(RpcSocket* socket, uint64_t pauseMs) {
   }
 }
 
-void RpcServer::KeepPart(RpcSocket* socket, size_t bytes) {
+void RpcServer::CountPart(RpcSocket* socket, size_t bytes) {
   partBytes_ += bytes - socket->partBytes;
   socket->partBytes = bytes;
   PartialSockets::Unlink(socket);
@@ -78,7 +78,7 @@ size_t RoomForMessage(size_t length, size_t room, size_t others, size_t left) {
   return others + length <= left ? length : room;
 }
 
-size_t RpcServer::MakeRoom(RpcSocket* socket, size_t length, size_t room) {
+size_t RpcServer::GrantRoom(RpcSocket* socket, size_t length, size_t room) {
   // A peer's messages may take as much as is left for all others, so a few greedy ones leave room.
   const RpcBinding* const peer = socket->conn ? socket->conn->binding_ : nullptr;
   const size_t finished = rbi_.heldMessages() + (peer ? peer->held_.messages : 0);
@@ -90,7 +90,7 @@ size_t RpcServer::MakeRoom(RpcSocket* socket, size_t length, size_t room) {
   while (socket->open) {           // closing another connection of this peer may close it
     const size_t more = RoomForMessage(length, room, partBytes_ - socket->partBytes, left);
     if (more > room) {
-      if (more > kFreeRoom) KeepPart(socket, more);
+      if (more > kFreeRoom) CountPart(socket, more);
       return more;
     }
     const RpcSocket* const oldest = parts_.Front();
@@ -179,7 +179,7 @@ bool FrameReader::Fill() {
   } else {
     largeFill_ += placed;
     if (socket_.partBytes > 0 && largeFill_ % kProgressBytes < placed) {
-      socket_.server.KeepPart(&socket_, socket_.partBytes);
+      socket_.server.CountPart(&socket_, socket_.partBytes);
     }
   }
   end_ += len - placed;
@@ -212,12 +212,12 @@ const uint8_t* FrameReader::TakeLarge(size_t len) {
 
 // Lets more of a part into memory. False when it has to wait in the socket.
 bool FrameReader::MakeRoom(size_t len) {
-  const size_t room = IsAnswer() ? len : socket_.server.MakeRoom(&socket_, len, room_);
+  const size_t room = IsAnswer() ? len : socket_.server.GrantRoom(&socket_, len, room_);
   if (room > room_ && (len <= kBufferSize || Enlarge(room))) {
     room_ = room;
     return true;
   }
-  if (socket_.partBytes > room_) socket_.server.KeepPart(&socket_, room_);  // it got no memory
+  if (socket_.partBytes > room_) socket_.server.CountPart(&socket_, room_);  // it got no memory
   heldBack_ = true;
   socket_.server.ReadLater(&socket_, kPauseMs);
   return false;
@@ -243,7 +243,7 @@ void FrameReader::Next(Step step) {
   large_.reset();
   largeFill_ = 0;
   room_ = 0;
-  if (socket_.partBytes > 0) socket_.server.KeepPart(&socket_, 0);
+  if (socket_.partBytes > 0) socket_.server.CountPart(&socket_, 0);
 }
 
 void FrameReader::DropRest(uint64_t len) {
@@ -257,7 +257,7 @@ bool FrameReader::NextStep() {
   if (Gone()) return false;
   switch (step_) {
     case Prefix:
-      if (socket_.conn && !socket_.conn->binding_->TakesCalls(*socket_.conn)) {
+      if (socket_.conn && socket_.conn->binding_->HoldBackIfFull(*socket_.conn)) {
         heldBack_ = true;
         return false;
       }
@@ -319,14 +319,14 @@ bool FrameReader::ReadHeader() {
     Close(EPROTO);  // not the error of a server that doesn't know our procedure
     return false;
   }
-  if (!CheckSender()) return false;
+  if (!IdentifySender()) return false;
 
   RpcConnection* const conn = socket_.conn;
   RpcBinding* const binding = conn->binding_;
   if (!binding->secure_) {
-    socket_.server.PeerKnown(&socket_);
+    socket_.server.MarkKnown(&socket_);
   } else if (ticket_) {
-    socket_.server.TicketShown(&socket_);
+    socket_.server.MarkTicketShown(&socket_);
   }
   binding->inBytes_ += rest;
   if (hdr_.has_rdmaaccessinfo() && g_RdmaHelper->SetRdmaAccessInfoFunc) {
@@ -346,7 +346,7 @@ bool FrameReader::ReadHeader() {
   }
   if (knowsSessionKey_) {
     conn->MarkAuthenticated();
-    socket_.server.PeerKnown(&socket_);
+    socket_.server.MarkKnown(&socket_);
   }
   conn->updateCounters(hdr_.capabilities(), hdr_.request());
   Next(Body);
@@ -438,7 +438,7 @@ void FrameReader::HandleRequest(const uint8_t* body, uint32_t dataLen) {
   RpcConnection* const conn = socket_.conn;
   RpcCallContext* const context = RpcCallContext::Alloc(server.iid(), server.moduleIdx());
 
-  uint8_t* const room = context->MakeRoom(prefix_.msgLen + dataLen);
+  uint8_t* const room = context->MakeMessageBuffer(prefix_.msgLen + dataLen);
   int len = 0;
   const uint8_t* const msg = OpenBody(body, room, &len);
   if (!msg) {
@@ -490,9 +490,9 @@ void FrameReader::CountMemory(RpcCallContext* context) {
   RpcBinding* const binding = context->conn->binding_;
   if (context->decryptedMsgLen > RpcCallContext::TmpAreaLen) {
     context->messageBytes = context->decryptedMsgLen;
-    binding->Hold(&HeldBytes::messages, context->messageBytes);
+    binding->CountHeld(&HeldBytes::messages, context->messageBytes);
   }
-  binding->Hold(&HeldBytes::calls, sizeof(*context));
+  binding->CountHeld(&HeldBytes::calls, sizeof(*context));
 }
 
 // The ticket was refused, so what the frame wanted can't be known.
@@ -536,7 +536,7 @@ void FrameReader::HandleReply(const uint8_t* body) {
   need_ = 0;
 
   RpcWorkArea* const wa = rbi.RetrieveCallWA(binding, hdr_);
-  if (!wa) return rbi.AnswerIsLate(binding, hdr_.callid(), hdr_.epoch());
+  if (!wa) return rbi.ReleaseLent(binding, hdr_.callid(), hdr_.epoch());
   // Data that the call didn't request means that the length is wrong, and the frames after it would
   // be lost, too.
   const bool takesData = wa->call.iovlen > 0 || wa->call.setupIov;

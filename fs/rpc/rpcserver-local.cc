@@ -23,7 +23,7 @@ bool CopyRequest(const RpcMessage& request, RpcCallContext* context) {
     RPCLOG(0, "localrpc: msglen %llu too large\n", static_cast<unsigned long long>(len));
     return false;
   }
-  uint8_t* room = context->MakeRoom(static_cast<uint32_t>(len));
+  uint8_t* room = context->MakeMessageBuffer(static_cast<uint32_t>(len));
   if (!request.msg) {
     for (int i = 0; i < request.iovlen; ++i) {
       const iovec& part = request.iov[i];

@@ -110,10 +110,10 @@ bool FrameReader::ReadOncCall() {
     Close(ENOTCONN);
     return false;
   }
-  server.PeerKnown(&socket_);
+  server.MarkKnown(&socket_);
 
   RpcCallContext* const context = NewContext(server, socket_.conn, program, call.proc);
-  memcpy(context->MakeRoom(msgLen), bytes, msgLen);
+  memcpy(context->MakeMessageBuffer(msgLen), bytes, msgLen);
   context->dataLen = len - msgLen;
   socket_.conn->binding_->inBytes_ += context->dataLen;
   if (context->dataLen == 0) {

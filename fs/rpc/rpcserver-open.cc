@@ -144,7 +144,7 @@ const uint8_t* FrameReader::OpenBody(const uint8_t* bytes, uint8_t* room, int* l
   return nullptr;
 }
 
-bool FrameReader::CheckSender() {
+bool FrameReader::IdentifySender() {
   if (!socket_.conn) {
     IpAddr ip;
     uint16_t port;
@@ -201,7 +201,7 @@ bool FrameReader::CheckSender() {
     wrong = "a request without the session key";
   } else if (prefix_.sealed && hdr_.request() && IsOurs()) {
     wrong = "one of our own requests";
-  } else if (prefix_.sealed && hdr_.request() && IsReplay(conn)) {
+  } else if (prefix_.sealed && hdr_.request() && !RememberRequest(conn)) {
     wrong = "a request that was sent before";
   }
   if (!wrong) {
@@ -251,23 +251,25 @@ bool FrameReader::IsOurs() const {
 // first is closed. The connection's id reveals that. Ids are recorded as used from the first
 // request under the session key on: earlier frames may come from anyone, who could use up the
 // peer's ids.
-bool FrameReader::IsReplay(RpcConnection* conn) {
-  if (!hdr_.has_connid()) return true;
+bool FrameReader::RememberRequest(RpcConnection* conn) {
+  if (!hdr_.has_connid()) return false;
   if (!conn->knowPeerId_) {
     conn->knowPeerId_ = true;
     conn->peerConnId_ = hdr_.connid();
   }
-  if (conn->peerConnId_ != hdr_.connid() || hdr_.sequence() <= conn->lastSeenSequence_) return true;
+  if (conn->peerConnId_ != hdr_.connid() || hdr_.sequence() <= conn->lastSeenSequence_) {
+    return false;
+  }
   if (!conn->tookPeerId_) {
     UsedIds& used = conn->binding_->usedConnIds_;
-    if (used.Contains(hdr_.connid())) return true;
+    if (used.Contains(hdr_.connid())) return false;
     if (ticket_ ? !IsAuthRequest() : knowsSessionKey_) {
       used.Add(hdr_.connid());
       conn->tookPeerId_ = true;
     }
   }
   conn->lastSeenSequence_ = hdr_.sequence();
-  return false;
+  return true;
 }
 
 // Both sides may announce a new key at the same time: the smaller one wins.

@@ -174,9 +174,9 @@ class RpcServer {
   // Null when it isn't an open socket of this server.
   RpcSocket* LookupSocket(int fd) const;
   // A caller has shown a ticket, which anyone can repeat.
-  void TicketShown(RpcSocket* socket);
+  void MarkTicketShown(RpcSocket* socket);
   // No stranger any more.
-  void PeerKnown(RpcSocket* socket);
+  void MarkKnown(RpcSocket* socket);
   // Only closes the socket: neither the connection nor its calls are told.
   void RemoveSocket(RpcSocket* socket);
   template <typename F>
@@ -201,11 +201,11 @@ class RpcServer {
   // Continues with that after the steps that are already posted, or after a pause.
   void ReadLater(RpcSocket* socket, uint64_t pauseMs = 0);
   // Records how much of a caller's unfinished frame is kept in memory.
-  void KeepPart(RpcSocket* socket, size_t bytes);
+  void CountPart(RpcSocket* socket, size_t bytes);
   // How much of a message from that socket may be in memory now, beside those that are arriving or
   // wait for their program: `room` as before if it has to wait. Others that have been sending
   // theirs for long without getting on may lose their connections for it.
-  size_t MakeRoom(RpcSocket* socket, size_t length, size_t room);
+  size_t GrantRoom(RpcSocket* socket, size_t length, size_t room);
 
   // ---- rpcserver-local.cc
 
@@ -256,7 +256,7 @@ class RpcServer {
   // Called after its socket hung up.
   void ListenAgain(size_t index);
   bool MayConnect(const Listener& listener, const IpAddr& peer);
-  bool LeaveDescriptors(int64_t used);
+  bool KeepDescriptorsFree(int64_t used);
   // When there are no descriptors for new connections, leaves them to the system for a moment.
   void PauseAccepting(int err);
   static void AcceptAgain(void* server, int err);
@@ -306,7 +306,7 @@ class RpcServer {
   SilentSockets unproven_;                           // have shown one that may be a copy; likewise
   PartialSockets parts_;                             // likewise
   size_t partBytes_ = 0;
-  uint64_t noneIdleEra_ = 0;  // when there were too few connections for LeaveDescriptors to close
+  uint64_t noneIdleEra_ = 0;  // when too few connections were idle for KeepDescriptorsFree
   bool acceptPaused_ = false;
   GlobalDispatchWA acceptWA_;
 };

@@ -208,7 +208,7 @@ class RpcWorkArea {
   uint32_t connId = 0;
   uint64_t seqNo = 0;
   uint64_t timeoutEra = 0;
-  ptrdiff_t heldBytes = 0;  // for an answer: RpcBinding::Hold
+  ptrdiff_t heldBytes = 0;  // for an answer: RpcBinding::CountHeld
 
   RpcFrame frame;
   RpcIovReader in;

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cerrno>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -548,6 +549,15 @@ TEST(RpcCalls, IdleBindingConnectsAnew) {
   Socket socket = peer.Accept();
   const uint32_t epoch = Serve(socket, one).epoch();
 
+  // One that waits for an answer isn't idle.
+  Call slow(binding, "", 100'000);
+  ASSERT_TRUE(socket.ReadRequest(&header));
+  time.Advance(61000);
+  Call quick(binding);
+  EXPECT_EQ(epoch, Serve(socket, quick).epoch());
+  socket.Answer(header);
+  EXPECT_EQ(0, slow.Wait());
+
   time.Advance(61000);
   Call other(binding);
   EXPECT_FALSE(socket.ReadRequest(&header));
@@ -622,6 +632,30 @@ TEST(RpcCalls, ServersTakeTurnsWhenDescriptorsAreFew) {
   EXPECT_EQ(0u, doubtful->epoch_);
 }
 
+TEST(RpcCalls, WaitForADescriptor) {
+  LocalCluster cluster;
+  Peer silent;
+  RpcBinding* const bindings[] = {BindingTo(cluster.Port("fs1")), BindingTo(silent.port())};
+  RpcThr::CloseBinding(bindings[0]);  // afterwards, the server thread certainly runs
+  const int next = dup(0);
+  close(next);
+  std::optional<test::FewDescriptors> none(static_cast<rlim_t>(next));
+  Call usual(bindings[0]), brief(bindings[1], "", 1);
+  // The server thread's steps run in their order, however busy the machine is. When this one does,
+  // the brief call has had its time.
+  const auto wait = [](void* none, int) {
+    const auto free = [](void* none, int) {
+      static_cast<std::optional<test::FewDescriptors>*>(none)->reset();
+    };
+    static GlobalDispatchWA wa;
+    GlobalDispatch::AddTimed(250, free, none, 0, &wa);
+  };
+  GlobalDispatchWA wa;
+  GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_Rpc, wait, &none, 0, &wa);
+  EXPECT_EQ(0, usual.Wait());
+  EXPECT_EQ(ETIMEDOUT, brief.Wait());
+}
+
 TEST(RpcCalls, NewcomersFindRoomBesideIdleConnections) {
   LocalCluster cluster;
   const test::FewDescriptors few(400);
@@ -671,6 +705,24 @@ TEST(RpcCalls, BindingsOfCallersAreUsedAgainAfterLong) {
   time.Advance(901000);
   while (visit() != first) {
   }
+}
+
+TEST(RpcCalls, CallersAreCalledBackAfterLong) {
+  static Visitors visitors;
+  BindingTo(1);
+  RpcServer& server = *RpcServer::Get(0, 0);
+  server.ExportProgram(&visitors, GlobalDispatch::CpuQ_Rpc);
+  clk::TestTime time;
+  test::RawClient client(server.listenPort());
+  test::RawClient::Reply reply;
+  ASSERT_TRUE(client.Call(1500, 1, "", "", &reply));
+  RpcBinding::inactiveThreshold100Millis_ = 600;
+  time.Advance(61000);
+  Call call(visitors.last, "", 1000);
+  std::string frame;
+  EXPECT_TRUE(client.ReceiveFrame(&frame));
+  EXPECT_EQ(ETIMEDOUT, call.Wait());
+  RpcBinding::inactiveThreshold100Millis_ = 0;
 }
 
 }  // namespace

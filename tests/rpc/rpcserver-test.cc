@@ -198,7 +198,8 @@ TEST(RpcCallContext, StartsClean) {
   context->ticket = std::make_unique<Ticket>();
   context->callId = 7;
   context->state = RpcCallContext::CallFailed;
-  memset(context->MakeRoom(RpcCallContext::TmpAreaLen + 1), 1, RpcCallContext::TmpAreaLen + 1);
+  memset(context->MakeMessageBuffer(RpcCallContext::TmpAreaLen + 1), 1,
+         RpcCallContext::TmpAreaLen + 1);
   const uint8_t* const large = context->decryptedMsg;
   RpcCallContext* const other = RpcCallContext::Alloc(10, 1);
   int active = 0;
@@ -214,7 +215,7 @@ TEST(RpcCallContext, StartsClean) {
   EXPECT_FALSE(context->validCreds || context->allowImpersonation || context->ticket);
   EXPECT_EQ(0u, context->callId);
   EXPECT_EQ(RpcCallContext::HaveRequest, context->state);
-  EXPECT_NE(large, context->MakeRoom(RpcCallContext::TmpAreaLen));
+  EXPECT_NE(large, context->MakeMessageBuffer(RpcCallContext::TmpAreaLen));
   context->Free();
   other->Free();
   RpcCallContext::ShrinkSlab();
