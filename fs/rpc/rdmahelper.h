@@ -1,5 +1,5 @@
 // The functions through which the RPC layer calls the RDMA transport, which is optional. They are
-// null when there is no RDMA; callers then use TCP.
+// null when there is no RDMA; callers then use TCP. Their code is in rdma/helper.cc.
 #pragma once
 
 #include <sys/uio.h>

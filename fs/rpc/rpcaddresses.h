@@ -1,5 +1,5 @@
 // Which addresses this host has, which of them we may use, and under which ones external peers see
-// it.
+// it. The code is in rpcserver-addr.cc.
 #pragma once
 
 #include <cstdint>

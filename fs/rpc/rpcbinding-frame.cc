@@ -102,6 +102,114 @@ void ForEachWithSameKey(RpcBinding* binding, F f) {
   });
 }
 
+// ---- The first two steps of FormatMsg
+
+// What a frame consists of.
+struct Layout {
+  FramePrefix prefix;
+  bool sealBody = false;
+  const std::string* ticket = nullptr;
+  uint32_t clearHdrLen = 0;
+  uint32_t clearBodyLen = 0;
+  const uint8_t* body = nullptr;  // an existing body; null: the request's message, if any
+  const iovec* iov = nullptr;     // the data
+  int iovlen = 0;
+};
+
+// ETIME: the peer's ticket has expired.
+int FillHeader(RpcBinding* binding, const RpcServer& server, const RpcWorkArea& wa,
+               const RpcBinding::FrameInfo& info, RpcHeader* hdr, bool* sealBody) {
+  const RpcMessage& out = wa.call.request;
+  const bool sealed = wa.encryptMsg;
+  hdr->Clear();
+  hdr->set_version(1);
+  hdr->set_epoch(info.epoch);
+  hdr->set_program_proc(uint32_t{wa.call.program} << 16 | wa.call.procedure);
+  hdr->set_sequence(info.sequence);
+  hdr->set_callid(info.callId);
+  hdr->set_request(info.isRequest);
+  hdr->set_connid(info.connId);
+  if (info.doNotTimeout) hdr->set_donottimeout(true);
+  if (out.hasRdmaPayload) hdr->set_hasrdmapayload(true);
+  if (info.withSessionKey && binding->sessionKey_) {
+    // If the peer makes the keys, it may not know yet that we have taken the last one.
+    const bool isKnown = binding->sessionKeyServer_ || !binding->prevSessionKey_;
+    *hdr->mutable_sessionkey() = isKnown ? *binding->sessionKey_ : *binding->prevSessionKey_;
+  }
+
+  if (!binding->handshake_) SettleHandshake(binding);
+  if (!binding->handshake_ || (!info.isRequest && info.peerCapabilities != 0)) {
+    hdr->set_capabilities(kRpcTakesClearBody);
+  }
+  *sealBody = sealed && (out.encryptProtobuf || !binding->handshake_ ||
+                         !(binding->peerCapabilities_ & kRpcTakesClearBody));
+
+  uint32_t flags = binding->flags_.load(std::memory_order_relaxed) & ~kRpcAnonDontGrow;
+  if (server.isBrenn() && !(flags & kRpcMirror)) flags |= kRpcFileServer;
+  if (sealed && !*sealBody) flags |= kRpcClearBody;
+  hdr->set_flags(flags);
+
+  AddAddresses(*binding, server, hdr);
+  if (sealed && binding->MakeNextKeyIfDue()) {
+    const Ticket* const ticket = binding->rights_.ticket.get();
+    if (ticket && Security::IsTicketExpired(*ticket)) return ETIME;
+    *hdr->mutable_nextsessionkey() = *binding->nextSessionKey_;
+    hdr->set_keynum(binding->keyNum_);
+  }
+  AddRdmaAccessInfo(binding, sealed, hdr);
+  return 0;
+}
+
+// Finds out where the body comes from, and how long everything is.
+int Measure(const RpcBinding& binding, const RpcWorkArea& wa, const RpcHeader& hdr, bool withTicket,
+            Layout* layout) {
+  const RpcCall& call = wa.call;
+  const RpcMessage& out = call.request;
+  layout->iov = out.iov;
+  layout->iovlen = out.hasRdmaPayload ? 0 : out.iovlen;
+  uint64_t bodyLen = 0;
+  if (wa.serializedMsg) {
+    layout->body = wa.serializedMsg.get();
+    bodyLen = wa.serializedMsgLen;
+  } else if (out.msg) {
+    if (!out.msg->IsInitialized()) {
+      RPCLOG(1, "rpcbinding: message of program %d, procedure %d lacks required fields\n",
+             call.program, call.procedure);
+      return E2BIG;
+    }
+    bodyLen = out.msg->ByteSizeLong();
+  } else if (layout->iovlen == 1) {
+    layout->body = static_cast<const uint8_t*>(out.iov->iov_base);
+    bodyLen = out.iov->iov_len;
+    layout->iovlen = 0;
+  }
+  if (bodyLen + (layout->sealBody ? Security::kOverhead : 0) >= MaxMsgLenExtended) {
+    RPCLOG(1, "rpcbinding: message too big - RPC to %s program %d, procedure %d msglen %llu\n",
+           binding.GetPeerSockAddr().c_str(), call.program, call.procedure,
+           static_cast<unsigned long long>(bodyLen));
+    return E2BIG;
+  }
+  layout->clearBodyLen = static_cast<uint32_t>(bodyLen);
+  layout->clearHdrLen = static_cast<uint32_t>(hdr.ByteSizeLong());
+  if (wa.encryptMsg && withTicket && binding.ticketAndKeyToUse_) {
+    layout->ticket = &binding.ticketAndKeyToUse_->encryptedticket();
+  }
+
+  FramePrefix& prefix = layout->prefix;
+  prefix.sealed = wa.encryptMsg;
+  prefix.ticketLen = layout->ticket ? static_cast<uint32_t>(layout->ticket->size()) : 0;
+  prefix.hdrLen = static_cast<uint32_t>(SealedSize(prefix.sealed, layout->clearHdrLen));
+  prefix.msgLen = static_cast<uint32_t>(SealedSize(layout->sealBody, layout->clearBodyLen));
+  const uint64_t totalLen = static_cast<uint64_t>(FramePrefix::Size(binding.secure_) - 4) +
+                            prefix.ticketLen + prefix.hdrLen + prefix.msgLen +
+                            TotalLength(layout->iov, layout->iovlen);
+  if (prefix.ticketLen > MaxTicketLen || prefix.hdrLen > MaxHdrLen || totalLen > MaxTotalLen) {
+    return E2BIG;
+  }
+  prefix.totalLen = static_cast<uint32_t>(totalLen);
+  return 0;
+}
+
 }  // namespace
 
 bool RpcBinding::MakeNextKeyIfDue() {
@@ -132,124 +240,45 @@ void RpcBinding::RotateSessionKeys() {
 
 int RpcBinding::FormatMsg(RpcWorkArea* wa, const FrameInfo& info) {
   RpcServer& server = this->server();
-  const RpcCall& call = wa->call;
-  const RpcMessage& out = call.request;
-  const bool sealed = wa->encryptMsg;
-
-  // ---- What the header says
   RpcHeader& hdr = *rbi().scratchHeader_;
-  hdr.Clear();
-  hdr.set_version(1);
-  hdr.set_epoch(info.epoch);
-  hdr.set_program_proc(uint32_t{call.program} << 16 | call.procedure);
-  hdr.set_sequence(info.sequence);
-  hdr.set_callid(info.callId);
-  hdr.set_request(info.isRequest);
-  hdr.set_connid(info.connId);
-  if (info.doNotTimeout) hdr.set_donottimeout(true);
-  if (out.hasRdmaPayload) hdr.set_hasrdmapayload(true);
-  if (info.withSessionKey && sessionKey_) {
-    // If the peer makes the keys, it may not know yet that we have taken the last one.
-    const bool isKnown = sessionKeyServer_ || !prevSessionKey_;
-    *hdr.mutable_sessionkey() = isKnown ? *sessionKey_ : *prevSessionKey_;
-  }
+  Layout layout;
+  int err = FillHeader(this, server, *wa, info, &hdr, &layout.sealBody);
+  if (!err) err = Measure(*this, *wa, hdr, info.withTicket, &layout);
+  if (err) return err;
 
-  if (!handshake_) SettleHandshake(this);
-  if (!handshake_ || (!info.isRequest && info.peerCapabilities != 0)) {
-    hdr.set_capabilities(kRpcTakesClearBody);
-  }
-  const bool sealBody =
-      sealed && (out.encryptProtobuf || !handshake_ || !(peerCapabilities_ & kRpcTakesClearBody));
-
-  uint32_t flags = flags_.load(std::memory_order_relaxed) & ~kRpcAnonDontGrow;
-  if (server.isBrenn() && !(flags & kRpcMirror)) flags |= kRpcFileServer;
-  if (sealed && !sealBody) flags |= kRpcClearBody;
-  hdr.set_flags(flags);
-
-  AddAddresses(*this, server, &hdr);
-  if (sealed && MakeNextKeyIfDue()) {
-    if (rights_.ticket && Security::IsTicketExpired(*rights_.ticket)) return ETIME;
-    *hdr.mutable_nextsessionkey() = *nextSessionKey_;
-    hdr.set_keynum(keyNum_);
-  }
-  AddRdmaAccessInfo(this, sealed, &hdr);
-
-  // ---- Where the body comes from, and how long everything is
-  const iovec* iov = out.iov;
-  int iovlen = out.hasRdmaPayload ? 0 : out.iovlen;
-  const uint8_t* bytes = nullptr;  // an existing body; null: use out.msg, if any
-  uint64_t bodyLen = 0;
-  if (wa->serializedMsg) {
-    bytes = wa->serializedMsg.get();
-    bodyLen = wa->serializedMsgLen;
-  } else if (out.msg) {
-    if (!out.msg->IsInitialized()) {
-      RPCLOG(1, "rpcbinding: message of program %d, procedure %d lacks required fields\n",
-             call.program, call.procedure);
-      return E2BIG;
-    }
-    bodyLen = out.msg->ByteSizeLong();
-  } else if (iovlen == 1) {
-    bytes = static_cast<const uint8_t*>(iov->iov_base);
-    bodyLen = iov->iov_len;
-    iovlen = 0;
-  }
-  if (bodyLen + (sealBody ? Security::kOverhead : 0) >= MaxMsgLenExtended) {
-    RPCLOG(1, "rpcbinding: message too big - RPC to %s program %d, procedure %d msglen %llu\n",
-           GetPeerSockAddr().c_str(), call.program, call.procedure,
-           static_cast<unsigned long long>(bodyLen));
-    return E2BIG;
-  }
-  const uint32_t clearBodyLen = static_cast<uint32_t>(bodyLen);
-  const uint32_t clearHdrLen = static_cast<uint32_t>(hdr.ByteSizeLong());
-  const std::string* ticket = nullptr;
-  if (sealed && info.withTicket && ticketAndKeyToUse_) {
-    ticket = &ticketAndKeyToUse_->encryptedticket();
-  }
-  const uint64_t dataLen = TotalLength(iov, iovlen);
-
-  FramePrefix prefix;
-  prefix.sealed = sealed;
-  prefix.ticketLen = ticket ? static_cast<uint32_t>(ticket->size()) : 0;
-  prefix.hdrLen = static_cast<uint32_t>(SealedSize(sealed, clearHdrLen));
-  prefix.msgLen = static_cast<uint32_t>(SealedSize(sealBody, clearBodyLen));
-  const int prefixLen = FramePrefix::Size(secure_);
-  const uint64_t totalLen = uint64_t{static_cast<uint32_t>(prefixLen - 4)} + prefix.ticketLen +
-                            prefix.hdrLen + prefix.msgLen + dataLen;
-  if (prefix.ticketLen > MaxTicketLen || prefix.hdrLen > MaxHdrLen || totalLen > MaxTotalLen) {
-    return E2BIG;
-  }
-  prefix.totalLen = static_cast<uint32_t>(totalLen);
-
-  // ---- The bytes. Existing bytes that aren't sealed are written without copying
-  const bool bodyInHead = sealBody || !bytes;
-  const size_t headLen = static_cast<size_t>(prefixLen) + prefix.ticketLen + prefix.hdrLen +
-                         (bodyInHead ? prefix.msgLen : 0);
+  const MessageLite* const msg = wa->call.request.msg;
+  const uint8_t* const body = layout.body;
+  FramePrefix prefix = layout.prefix;  // a copy, so that the rest can stay in registers
+  // Existing bytes that aren't sealed are written without copying.
+  const bool bodyInHead = layout.sealBody || !body;
+  const size_t prefixLen = static_cast<size_t>(FramePrefix::Size(secure_));
+  const size_t headLen =
+      prefixLen + prefix.ticketLen + prefix.hdrLen + (bodyInHead ? prefix.msgLen : 0);
   uint8_t* const head = wa->frame.Start(headLen);
   uint8_t* at = head + prefixLen;
-  if (ticket) at = std::copy(ticket->begin(), ticket->end(), at);
+  if (layout.ticket) at = std::copy(layout.ticket->begin(), layout.ticket->end(), at);
 
-  if (sealed) {
-    Scratch clear(clearHdrLen);
+  if (prefix.sealed) {
+    Scratch clear(layout.clearHdrLen);
     hdr.SerializeWithCachedSizesToArray(clear.bytes());
-    if (int err = Seal(info.key, clear.bytes(), clearHdrLen, at)) return err;
+    if ((err = Seal(info.key, clear.bytes(), layout.clearHdrLen, at))) return err;
   } else {
     hdr.SerializeWithCachedSizesToArray(at);
-    prefix.hdrXor = ComputeXor(at, clearHdrLen);
+    prefix.hdrXor = ComputeXor(at, layout.clearHdrLen);
   }
   at += prefix.hdrLen;
 
-  if (sealBody && clearBodyLen > 0) {
-    Scratch clear(bytes ? 0 : clearBodyLen);
-    if (!bytes) out.msg->SerializeWithCachedSizesToArray(clear.bytes());
-    if (int err = Seal(info.key, bytes ? bytes : clear.bytes(), clearBodyLen, at)) return err;
-  } else if (!sealBody) {
-    if (!bytes && out.msg) out.msg->SerializeWithCachedSizesToArray(at);
-    prefix.msgXor = ComputeXor(bytes ? bytes : at, clearBodyLen);
+  if (layout.sealBody && layout.clearBodyLen > 0) {
+    Scratch clear(body ? 0 : layout.clearBodyLen);
+    if (!body) msg->SerializeWithCachedSizesToArray(clear.bytes());
+    if ((err = Seal(info.key, body ? body : clear.bytes(), layout.clearBodyLen, at))) return err;
+  } else if (!layout.sealBody) {
+    if (!body && msg) msg->SerializeWithCachedSizesToArray(at);
+    prefix.msgXor = ComputeXor(body ? body : at, layout.clearBodyLen);
   }
   prefix.Write(head, secure_);
-  wa->frame.Finish(headLen, bodyInHead ? nullptr : bytes, bodyInHead ? 0 : clearBodyLen, iov,
-                   iovlen);
+  wa->frame.Finish(headLen, bodyInHead ? nullptr : body, bodyInHead ? 0 : layout.clearBodyLen,
+                   layout.iov, layout.iovlen);
 
   wa->seqNo = info.sequence;
   wa->callId = info.callId;

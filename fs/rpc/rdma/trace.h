@@ -1,5 +1,5 @@
 // Trace points of the RDMA transport. They go to the trace facility, or to standard error if the
-// host program asked InitRdmaHelper for that.
+// host program asked InitRdmaHelper for that. The code is in helper.cc.
 #pragma once
 
 #include <cstdint>
