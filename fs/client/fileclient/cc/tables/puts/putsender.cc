@@ -293,8 +293,9 @@ int PutSender::Route(BatchedPutOp* op) {
     op->rows.erase(rest, op->rows.end());
     ops_.push_front(std::move(other));
   }
-  // A tablet that moves may be refused for a moment by the servers of both places.
-  constexpr int64_t kMoveMs = 4000;
+  // A tablet that moves may be refused for a moment by the servers of both places. A second of this
+  // is for a request that had no server in between.
+  constexpr int64_t kMoveMs = 5000;
   const Fid& fid = op->tablet->fid_;
   if (!op->why.IsFinal(op->staleTablet, fid)) return 0;
   if (op->staleMs >= kMoveMs) buffer_->puts->MarkRefused(fid);
