@@ -232,7 +232,15 @@ bool RpcBindingInstance::CloseIdle(size_t least, size_t most) {
   });
   if (idle.size() < least) return false;
   idle.resize(std::min(idle.size(), most));
-  for (RpcConnection* const conn : idle) conn->CloseConnection(ECONNRESET);
+  for (RpcConnection* const conn : idle) {
+    RpcBinding& binding = *conn->binding_;
+    // A peer that loses the connections it knows forgets the session, and refuses the others.
+    if (binding.HasCalls()) {
+      conn->CloseConnection(ECONNRESET);
+    } else {
+      binding.CloseAllConnections(ECONNRESET);
+    }
+  }
   return true;
 }
 

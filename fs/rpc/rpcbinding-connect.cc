@@ -134,9 +134,13 @@ void RpcBinding::ConnectToPeer(RpcWorkArea* wa, int pauseMs) {
 
   int err = 0;
   switch (connectState_.load(std::memory_order_relaxed)) {
-    case ConnectState::Disconnect:
-      err = OpenConnections();
+    case ConnectState::Disconnect: {
+      // Of many calls that wait for a descriptor, one tries for all.
+      const int64_t now = clk::MonoMs();
+      err = noRoomMs_ == now ? EMFILE : OpenConnections();
+      if (IsOutOfRoom(err)) noRoomMs_ = now;
       break;
+    }
     case ConnectState::Authenticating:
       // The peer may have connected to us, and may not have authenticated itself.
       if (!authenticating_ && EnsureTicket() == 0) {

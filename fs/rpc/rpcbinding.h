@@ -475,6 +475,7 @@ class RpcBinding {
   int nextXmitPeer_ = 0;              // where the search for a free connection starts
   bool newIpsDropped_ = false;
   uint32_t lastSendRequestEra_ = 0;
+  int64_t noRoomMs_ = 0;  // when there was last no descriptor for a connection
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
   // Our calls that were sent to the peer, or are being sent, and have no answer yet. It may come on
@@ -630,8 +631,8 @@ class RpcBindingInstance {
   // Closes the connections that something between us and the peer has forgotten. The next calls
   // open new ones; on these, the system would go on trying for a quarter of an hour.
   void CloseForgotten();
-  // Closes the connections that nobody uses, `most` at most. False when there are fewer than
-  // `least`: then it closes none.
+  // Closes the connections that nobody uses, `most` and the rest of a binding at most. False when
+  // there are fewer than `least`: then it closes none.
   bool CloseIdle(size_t least, size_t most = SIZE_MAX);
   // Called with each socket that we open. When few descriptors are left, closes all connections
   // that nobody uses, if that gives many.

@@ -676,6 +676,24 @@ TEST(RpcCalls, NewcomersFindRoomBesideIdleConnections) {
                                [](const RpcBinding* server) { return server->isConnected(); }));
 }
 
+// A peer that loses the connections it knows forgets a secure session, and refuses the others.
+TEST(RpcCalls, IdleBindingsAreClosedWhole) {
+  Peer peer;
+  static RpcBinding* const binding = BindingTo(peer.port(), 0, 2);
+  Call call(binding);
+  Socket sockets[] = {peer.Accept(), peer.Accept()};
+  Serve(sockets[WaitForOne(sockets)], call);
+  Latch closed(1);
+  const auto closeOneByOne = [](void* closed, int) {
+    while (binding->rbi().CloseIdle(1, 1)) EXPECT_NE(1, binding->ipsConnected_);
+    static_cast<Latch*>(closed)->Done();
+  };
+  GlobalDispatchWA wa;
+  GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_Rpc, closeOneByOne, &closed, 0, &wa);
+  closed.Wait();
+  EXPECT_EQ(0, binding->ipsConnected_);
+}
+
 // Remembers the last caller.
 class Visitors : public RpcProgram {
  public:
