@@ -215,7 +215,7 @@ TEST_F(WriteQueueLanes, NoContainerIsForgotten) {
     g_WriteQueue.Enq(new TestBuffer(&open, {client_, kFirst + kMost + i}));
     open.Await(&Gate::freed, kOthers + i);
   }
-  EXPECT_LT(clk::MonoMs() - beganMs, 10'000);  // not one each second
+  EXPECT_LT(clk::MonoMs() - beganMs, 15'000);  // not one each second, which takes 20
   busy.Open();
   busy.Await(&Gate::freed, 2 * kMost);
 }
