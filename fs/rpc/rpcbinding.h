@@ -475,7 +475,7 @@ class RpcBinding {
   int nextXmitPeer_ = 0;              // where the search for a free connection starts
   bool newIpsDropped_ = false;
   uint32_t lastSendRequestEra_ = 0;
-  int64_t noRoomMs_ = 0;  // when there was last no descriptor for a connection
+  int64_t noRoomMs_ = 0;       // when there was last no descriptor for a connection
   int64_t unusableSince_ = 0;  // clk::MonoMs
 
   // Our calls that were sent to the peer, or are being sent, and have no answer yet. It may come on
